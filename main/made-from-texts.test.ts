@@ -67,9 +67,10 @@ it('is of today under another number and title, and old once a sentence has chan
     const held = Object.entries(HELD).flatMap(([kind, isOfToday]) => (isOfToday(now) ? [] : kind))
     return { ...listOutdated(db, 'p1'), states: findUntoldChapters(db, 'p1').map(({ place }) => place), held }
   }
-  const none = { humanized: [], storyboards: [], states: [], reviews: [], summaries: [], held: [] }
+  const none = { humanized: [], outgrown: [], storyboards: [], states: [], reviews: [], summaries: [], held: [] }
   expect(await outdatedBy(AS_EIGHTH)).toEqual(none)
   expect(await outdatedBy(REWRITTEN)).toEqual({
+    ...none,
     ...{ humanized: ['c1'], storyboards: ['c1'], states: [1], reviews: ['c1'], summaries: ['c1'] },
     held: Object.keys(HELD),
   })

@@ -5,7 +5,7 @@ import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
 import { manuscript, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
-import { field, signInAtGate } from './harness/home'
+import { button, chooseSetting, field, shown, signInAtGate } from './harness/home'
 import { TEST_ACCOUNT } from './harness/studio'
 
 test('a sign-in survives a hard stop and the loss of its primary file, and leaves no secret in the clear', async () => {
@@ -33,6 +33,26 @@ test('a sign-in survives a hard stop and the loss of its primary file, and leave
   expect(holdsSecret(studio.output)).toBe(false)
   for (const entry of await readdir(userDataDir, { recursive: true, withFileTypes: true })) {
     if (entry.isFile()) expect(holdsSecret(await readFile(join(entry.parentPath, entry.name))), entry.name).toBe(false)
+  }
+})
+
+test('whoever signs in again is in the team that he had chosen', async () => {
+  const studio = await openStudio()
+  const { page, cloud } = studio
+  await button(page, '设置').click()
+  await chooseSetting(page, '组织团队', '短剧组')
+  await shown(page, '组织团队已切换')
+  const refuse = async () => {
+    await cloud.revokeSessions()
+    await studio.call('fetchDuskmereModels', undefined)
+  }
+  for (const end of [() => button(page, '退出登录').click(), refuse]) {
+    await end()
+    await page.locator('input[type="password"]').waitFor()
+    await signInAtGate(page, TEST_ACCOUNT)
+    await page.getByRole('banner').getByText('短剧组').waitFor()
+    await studio.call('fetchDuskmereModels', undefined)
+    expect(cloud.requestsTo('/api/user/models').at(-1)?.headers['x-team-id']).toBe('team-drama')
   }
 })
 

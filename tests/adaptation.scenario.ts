@@ -23,13 +23,22 @@ import { waitFor } from './waits'
 
 const READING = 'long-text-reading'
 const SCRIPT = 'short-drama-fusion-script'
+const OUTLINE = 'short-drama-fusion-episode'
 
 test('a novel is taken apart, its gaps are filled, and a project opens with what was kept', async () => {
   const studio = await openWithNovels({ 灯船: `《灯船》\r\n佚名\r\n\r\n${chapters(1, 24)}` })
   const { page, cloud } = studio
   const titles = async () => (await storedRun(studio)).plotCards.map(({ title }) => title)
+  async function noteOnCard(note: string): Promise<void> {
+    await step(page, '剧情卡').click()
+    await page.getByRole('button', { name: /夺船/ }).click()
+    await field(page, '我的备注').fill(note)
+    await field(page, '我的备注').blur()
+    await page.keyboard.press('Escape')
+  }
 
   await openAdaptation(studio)
+  await page.getByText('约计费 24 次 AI 调用').waitFor()
   await button(page, '开始改编拆书').click()
   await shown(page, '请先输入主角名字。')
   await page.evaluate(`${APP_STORE}.selectProject('')`)
@@ -117,11 +126,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await button(page, '修改').click()
   await field(page, '核心基调').fill('冷峻的智斗')
   await button(page, '确认基调').click()
-  await step(page, '剧情卡').click()
-  await page.getByRole('button', { name: /夺船/ }).click()
-  await field(page, '我的备注').fill('不要打斗')
-  await field(page, '我的备注').blur()
-  await page.keyboard.press('Escape')
+  await noteOnCard('不要打斗')
   await step(page, '进入融合开书').click()
   await button(page.locator('.completion'), '进入融合开书').click()
   await button(page, '打开已有项目').click()
@@ -159,6 +164,18 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   expect(request?.prompt).toContain('冷峻的智斗')
   expect(request?.prompt).toContain('沈舟第3次上了灯船。')
   expect(request?.prompt).not.toContain('沈舟第8次上了灯船。')
+  expect(cloud.requestsTo(({ taskType }) => taskType === OUTLINE)[0]?.prompt).toContain('不要打斗')
+
+  // Nothing comes over by itself, so what was paid for meanwhile still fits.
+  await button(page, '写入正文').first().waitFor()
+  await openAdaptation(studio)
+  await noteOnCard('雨要大')
+  await step(page, '进入融合开书').click()
+  await button(page.locator('.completion'), '进入融合开书').click()
+  await button(page, '打开已有项目').click()
+  await button(page, '先不带').click()
+  await button(episode(11), '写入正文').click()
+  await shown(page, '第11集剧本已确认并写入正式正文。')
   expect(studio.pageErrors).toEqual([])
 })
 
@@ -217,6 +234,11 @@ test('each step can be done again, and what the author has worked on stays', asy
     '第 1 章至第 4 章：追船',
     '第 5 章至第 8 章：拦港',
   ])
+
+  // Whoever begins anew is told what it costs: nobody pays for the same reading twice.
+  await button(page, '另起一次改编').click()
+  await begin(page)
+  expect(cloud.requestsTo(({ taskType }) => taskType === READING)).toHaveLength(8)
   expect(studio.pageErrors).toEqual([])
 })
 

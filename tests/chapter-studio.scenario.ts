@@ -70,6 +70,13 @@ test('finding, replacing, the context menu and versions', async () => {
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>&lt;b&gt;一</p><p>二</p>')
 
   await press(studio, '历史版本')
+  await page.getByText('全文', { exact: true }).click()
+  await page
+    .locator('.text-diff ins')
+    .first()
+    .click({ clickCount: 3, position: { x: 20, y: 10 } })
+  await page.keyboard.press('Control+c')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('灯船来了，灯船走了。')
   await press(studio, '恢复此版本')
   await press(studio, '确认恢复')
   await page.getByText('历史版本已恢复到当前章节').waitFor()

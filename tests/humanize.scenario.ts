@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deferred } from '@shared/async/waits'
-import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { answerQuestion } from './harness/assets'
@@ -107,6 +107,23 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   expect(studio.pageErrors).toEqual([])
 })
 
+test('an earlier de-AI version that comes back is told from one of the present text', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter({ content: '<p>他走了。</p>' })] }) })
+  const { page } = studio
+  await openChapter(studio, 'c1')
+  await startBatch(studio, 1)
+  await expect.poll(() => versionsOf(studio)).toEqual(['他走了。【示例】'])
+  await page.evaluate(`${APP_STORE}.updateChapterContent('<p>他留下了。</p>')`)
+  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>他留下了。</p>')
+  await startBatch(studio, 1)
+  await expect.poll(() => versionsOf(studio)).toEqual(['他留下了。【示例】'])
+  for (const name of ['历史版本', '恢复此版本', '确认恢复']) await button(page, name).click()
+  await expect.poll(() => versionsOf(studio)).toEqual([expect.stringContaining('他走了。')])
+  await page.keyboard.press('Escape')
+  await chooseFromMore(studio, '全本导出')
+  await page.getByText('第1章的去 AI 版早于现在的正文').waitFor()
+})
+
 test('a batch skips and refuses what it must, and what it has counted is stored', async () => {
   const texts = Array.from({ length: 12 }, (_, index) => ({ 3: '', 7: '长'.repeat(10_001) })[index] ?? `台词${index}`)
   const chapters = texts.map((text, index) =>
@@ -152,4 +169,43 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   await studio.pressInBox('返回')
   await studio.killHost()
   expect(versionsOf(studio).slice(0, 3)).toEqual(['第二遍', '第二遍', '台词2【示例】'])
+})
+
+test('a batch orders what it announces: new names cost nothing, and a chapter that has grown is left out of no export', async () => {
+  const text = (at: number, name: string) => `${name}数到第${at}号桩，潮水漫过了脚背。`
+  const chapters = Array.from({ length: 12 }, (_, at) =>
+    aChapter({
+      ...{ id: `c${at}`, title: `第${at + 1}章`, content: `<p>${text(at, '林晚')}</p>` },
+      humanizedContent: `<p>第${at}号桩。林晚停了。</p>`,
+    }),
+  )
+  const characters = [aCharacter({ id: 'x', name: '苏晚', formerNames: ['林晚'] })]
+  const studio = await openStudio({ workspace: aPayload({ chapters, characters }) })
+  const { page, cloud } = studio
+  await openChapter(studio, 'c0')
+  const write = (id: string, content: string) =>
+    page.evaluate(`${APP_STORE}.updateChapter('${id}', { content: ${JSON.stringify(`<p>${content}</p>`)} })`)
+  for (let at = 0; at < 7; at++) await write(`c${at}`, text(at, '苏晚'))
+  await write('c7', `${text(7, '林晚')}${text(8, '林晚')}`)
+
+  await chooseFromMore(studio, '全本导出')
+  await page.getByText('第8章的去 AI 版早于现在的正文').waitFor()
+  await page.getByText('第8章的去 AI 版里没有后来写的内容，这些仍用现在的正文。').waitFor()
+  await page.getByText('较早的去 AI 版', { exact: true }).click()
+  await page.getByText('导出去 AI 版', { exact: true }).click()
+  const path = join(studio.filesDir, 'book.txt')
+  await studio.choosePath(path)
+  await page.getByRole('dialog', { name: '全本导出' }).waitFor({ state: 'hidden' })
+  const book = await readFile(path, 'utf8')
+  for (const part of ['第6号桩。苏晚停了。', '第8号桩，潮水漫过了脚背。', '第11号桩。林晚停了。'])
+    expect(book).toContain(part)
+
+  await chooseFromMenu(studio, '批量去 AI')
+  const dialog = page.getByRole('dialog', { name: '批量去 AI' })
+  await dialog.getByText('全部', { exact: true }).click()
+  await dialog.getByText('共 1 章：“第8章”，约 1 次 AI 调用').waitFor()
+  await button(page, '开始处理').click()
+  await shown(page, '批量去 AI 已完成 1/1 章（成功 1，失败 0，跳过 0）')
+  expect(cloud.requestsTo(PATH)).toHaveLength(1)
+  expect(studio.pageErrors).toEqual([])
 })

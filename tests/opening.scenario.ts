@@ -1,10 +1,13 @@
-import { aPayload } from '@shared/testing/builders'
+import { WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
+import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, fillWizard, passGenre } from './harness/home'
+import { readyToWrite } from './harness/chapter-studio'
+import { button, field, fillWizard, passGenre } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { choosePanel, openPanel } from './harness/workbench'
 import { waitUntil } from './waits'
 
 const WRITING = '/api/desktop/writing/llm'
@@ -82,6 +85,8 @@ test('a novel is opened at once after a stopped attempt, and another stage by st
   await fillWizard(page, '灯船')
   await button(page, '下一步').click()
   await page.getByRole('textbox', { name: '修改意见' }).fill('主角改成守灯人')
+  await button(page, '确认本阶段').click()
+  await shown(page, /^写下的意见还没有用上/)
   await button(page, '按意见修改').click()
   await confirmStages(page, '核心设定', '人物关系')
   await button(page, '上一步').click()
@@ -125,11 +130,12 @@ test('an opening with reference works goes on after leaving the wizard and after
   await shown(page, '已确认 2 / 5 个阶段')
   await button(page, '继续开书').click()
   expect(await page.getByRole('textbox', { name: '修改意见' }).inputValue()).toBe('第一卷写到沉船')
+  await button(page, '按意见修改').click()
   await confirmStages(page, '卷纲', '前十章细纲', '流程文件')
   await button(page, '创建项目').click()
   await shown(page, /^协同开书完成，项目已创建；本次使用知识来源：.*盐路.*退婚记/)
   const prompts = studio.cloud.requestsTo(WRITING).map(({ prompt }) => prompt)
-  expect(prompts).toHaveLength(6)
+  expect(prompts).toHaveLength(7)
   expect(prompts.at(-1)).toMatch(/"盐路".*"main-style".*"退婚记".*"beat-pool"/)
   const unfinished = () => page.evaluate(() => localStorage.getItem('plotvane:unfinished-openings'))
   await expect.poll(unfinished).toContain('"entries":[]')
@@ -265,5 +271,47 @@ test('an opening that was cut says so and keeps its stages, and filling it in ha
   await button(page, '创建项目').click()
   await shown(page, /^协同开书完成/)
   await expect.poll(() => studio.query('SELECT id FROM projects')).toHaveLength(2)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a novel from elsewhere is read in whole chapters, and its next chapter knows them and what the assistant has kept', async () => {
+  const body = (at: number) => `<p>陆沉第${at}次上船。</p>${'<p>他被削去官职，交出了印。</p>'.repeat(250)}`
+  const chapters = Array.from({ length: 20 }, (_, at) =>
+    aChapter({ id: `c${at + 1}`, title: `第${at + 1}章`, summary: '', content: at < 19 ? body(at + 1) : '' }),
+  )
+  const studio = await openStudio({ workspace: aPayload({ chapters, outlineVolumes: [aVolume()] }) })
+  const { page, cloud } = studio
+  await openPanel(studio, '雾港来信', '开书资料')
+  const [title, summary] = ['第18章', '陆沉丢了官。']
+  const workflowDocuments = Object.fromEntries(WORKFLOW_DOCUMENT_KEYS.map((key) => [key, '陆沉丢了官。']))
+  const told = { outlineItems: [{ title, summary }], chapters: [{ title, outlineTitle: title, summary }] }
+  cloud.queueReply('story-opening', { json: { workflowDocuments, ...told } })
+  await button(page, '补齐开书资料').click()
+  await shown(page, /还有 \d 章没有读（《第1章》至《第\d章》），再补齐一次会接着读/)
+
+  const document = {
+    title: '官印',
+    sourceType: 'reference-setting-system',
+    content: '官印缺了一角。',
+    keywords: ['官印'],
+  }
+  cloud.queueReply(
+    'global-assistant',
+    { toolCalls: [{ name: 'knowledge_save_document', arguments: document }] },
+    '记住了。',
+  )
+  await choosePanel(page, '全局助手')
+  await field(page, '给全局助手的消息').fill('记住：官印缺了一角')
+  await button(page, '发送').click()
+  await shown(page, '记住了。')
+
+  await page.evaluate(`${APP_STORE}.openChapterStudio('c20')`)
+  await readyToWrite(studio)
+  await button(page, '生成初稿').click()
+  await page.getByRole('textbox', { name: '正文基调' }).fill('陆沉去讨回官印')
+  await button(page, '开始生成').click()
+  const { prompt } = await cloud.waitForRequest(({ taskType }) => taskType === 'chapter-first-draft')
+  expect(prompt).toContain('官印缺了一角')
+  expect(prompt).toMatch(/^摘要：陆沉丢了官。/m)
   expect(studio.pageErrors).toEqual([])
 })

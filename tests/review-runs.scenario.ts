@@ -319,6 +319,13 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await page.getByRole('radio', { name: '审阅报告' }).click()
   await fact.waitFor()
 
+  await page.evaluate(`${APP_STORE}.deleteChapter('c3')`)
+  await button(page, '下载检查报告').click()
+  const later = join(studio.filesDir, 'later.md')
+  await studio.choosePath(later)
+  await shown(page, '检查报告已保存。')
+  expect(await readFile(later, 'utf8')).toContain('已删除的分集（本次审阅的第 3 集）')
+
   await page.evaluate(`${APP_STORE}.deleteProject('p1')`)
   for (const table of ['sessions', 'batches', 'checkpoints']) {
     await expect.poll(() => studio.query(`SELECT * FROM chapter_review_${table}`)).toEqual([])

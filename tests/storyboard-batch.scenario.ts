@@ -1,8 +1,10 @@
 import { aChapter, aPayload } from '@shared/testing/builders'
+import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { chapterRow, expectText, manuscript, openChapter, storedBody } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
+import { APP_STORE } from './harness/interface'
 import { aDrama, episodes } from './harness/review'
 import { shows } from './harness/workbench'
 
@@ -77,6 +79,47 @@ test('a run of episodes is split in order; nothing of it can be deleted meanwhil
   second.release()
   expect(requests(studio, SPLIT)).toHaveLength(7)
   expect(storyboards(studio).slice(0, 3)).toEqual(before)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a batch orders what its dialog names: nothing that stands, unless the settings are meant for it', async () => {
+  const visualStyleProfile = createBuiltInVisualStyleProfile('female-3d')
+  const workspace = aPayload({ chapters: episodes(6), visualStyleProfile }, { projects: [aDrama()] })
+  const studio = await openStudio({ workspace })
+  const { page, cloud } = studio
+  /** Each storyboard is checked once in the background. */
+  async function split(from: string, count: number, wish: string, orders: number, named = ''): Promise<void> {
+    const before = requests(studio, SPLIT).length
+    await openChapter(studio, from)
+    await button(page, '拆分剧本').click()
+    await field(page, '连续集数').fill(String(count))
+    await field(page, '补充要求').fill(wish)
+    if (named) await shows(page, named)
+    await button(page, '开始拆分').click()
+    if (orders === 0) await shown(page, '所选范围没有要拆分的正文剧本。')
+    if (orders === 0) await button(page, '取消').click()
+    await expect.poll(() => requests(studio, SPLIT).length - before).toBe(orders)
+    await button(page, '停止 批量拆分剧本').waitFor({ state: 'hidden' })
+  }
+  await split('c1', 3, '多用特写', 6)
+  await split('c4', 1, '', 2)
+  await split('c1', 6, '', 4, '跳过剧本没变、设置不同的 3 集：“第1集：渡口”至“第3集：渡口”')
+  await split('c1', 6, '少用旁白', 12)
+
+  const stall = cloud.fault({ taskType: SPLIT, stall: 'body', afterChunks: 2 })
+  await button(page, '拆分剧本').click()
+  await field(page, '连续集数').fill('6')
+  await field(page, '补充要求').fill('多用远景')
+  await button(page, '开始拆分').click()
+  await expect.poll(() => requests(studio, SPLIT).length).toBe(25)
+  await button(page, '停止 批量拆分剧本').click()
+  await page.getByText(/^批量拆分已取消/).waitFor()
+  stall.release()
+  await split('c1', 6, '少用旁白', 0, '跳过剧本和设置都没变的 6 集')
+
+  const style = JSON.stringify(createBuiltInVisualStyleProfile('nichuan'))
+  await page.evaluate(`${APP_STORE}.updateVisualStyleProfile(${style})`)
+  await split('c1', 2, '少用旁白', 4, '跳过剧本没变、设置不同的 2 集')
   expect(studio.pageErrors).toEqual([])
 })
 

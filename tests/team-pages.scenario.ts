@@ -1,10 +1,12 @@
+import { join } from 'node:path'
 import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import type { Studio } from './harness'
+import { exportArchive, openSettings, pickArchive, startImport } from './harness/archives'
 import { storedFile, writePicture } from './harness/assets'
-import { button, shown } from './harness/home'
+import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
-import { openTeam, openTeamWithCloudProcess } from './harness/team'
+import { openTeam, openTeamWithCloudProcess, shareWork } from './harness/team'
 
 const API = '/api/desktop/workspace-sync/'
 const AVATAR = 'assets/projects/p1/characters/avatar.png'
@@ -61,17 +63,40 @@ it('a drama joins the team cloud on one machine and is opened on another', async
   expect([...a.pageErrors, ...b.pageErrors]).toEqual([])
 })
 
+it('a work that has another name since comes back in an archive, and is known before it joins the team again', async () => {
+  const { addStudio } = await openTeam()
+  const a = await addStudio({ workspace: aPayload({ chapters: [aChapter()] }) })
+  await shareWork(a, [])
+  await chooseInMenu(a, '编辑项目信息')
+  await field(a.page, '项目标题').fill('渡口')
+  await button(a.page, '保存').click()
+  await shown(a.page, '项目信息已更新')
+  const file = join(a.filesDir, '渡口.pvan')
+  await openSettings(a)
+  await exportArchive(a, file)
+
+  const b = await addStudio()
+  await pickArchive(b, file)
+  await startImport(b)
+  await button(b.page, '返回我的作品').click()
+  await chooseInMenu(b, '加入团队云')
+  await button(b.page, '加入并开始同步').click()
+  await b.page.getByRole('dialog', { name: '团队云里可能已有这部作品' }).getByText('已有一部“雾港来信”').waitFor()
+})
+
 it('an author sees failures, pauses, goes back in time, and puts a work away and brings it back', async () => {
   const { cloud, addStudio } = await openTeam()
   const characters = [aHero(), aCharacter({ id: 'friend', name: '周砚' })]
   const a = await addStudio({ workspace: aPayload({ chapters: [aChapter()], characters }), ...withAvatar })
   const b = await addStudio()
+  cloud.fault({ path: '/media/', status: 500 })
   const upload = cloud.fault({ path: '/media/', stall: 'headers' })
   await chooseInMenu(a, '加入团队云')
   await button(a.page, '加入并开始同步').click()
   const dock = a.page.getByRole('region', { name: '团队云资源上传' })
   await dock.getByText('0 / 2 个资源').waitFor()
   upload.release()
+  await a.page.getByText('作品已加入团队云，有文件没传上去，稍后会自动再传。').waitFor()
   await work(a).getByText('团队云正常').waitFor()
   await dock.waitFor({ state: 'detached' })
   await button(b.page, '刷新同步状态').click()

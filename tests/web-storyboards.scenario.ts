@@ -93,3 +93,23 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   await canvas.getByText('在桌面端的砚舟画布上制作').waitFor()
   expect(errors).toEqual([])
 })
+
+test('a new episode can get its storyboard before the cloud knows it', async () => {
+  const model = await startModelServer(() => ({ deltas: [STORYBOARD] }))
+  vi.stubEnv('PLOTVANE_MODEL_URL', model.url)
+  vi.stubEnv('PLOTVANE_MODEL', 'own')
+  const { openBrowser } = await openWebOnCloudProcess()
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await writeEpisode(page)
+  await openTasks(page)
+  for (const count of [1, 2]) {
+    await page.getByText('新增分集').click()
+    await page.locator(manuscript).click()
+    await page.keyboard.insertText(SCRIPT.join('\n'))
+    await button(page, '生成分镜').click()
+    await tasks(page).getByText('已完成').waitFor()
+    expect(model.bodies).toHaveLength(count)
+  }
+  expect(errors).toEqual([])
+})

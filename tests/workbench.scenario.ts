@@ -124,6 +124,8 @@ test('an outline edited by hand is there after a restart', async () => {
   await shows(page, '请完整填写节点标题和剧情描述')
   await field(page, '剧情描述').fill('退潮露出船骸。')
   await save(page)
+  await choosePanel(page, '角色图鉴')
+  await choosePanel(page, '大纲')
   await button(page, '新增节点').click()
   await page.getByRole('dialog').getByText('第二卷 潮落').waitFor()
   await page.keyboard.press('Escape')

@@ -133,7 +133,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
 
     async deleteLocalProject({ projectId }) {
       const identity = context.identity()
-      const answer = await request(WORKSPACE, 'POST', { action: 'deleteLocalProject', projectId }, projectId)
+      const answer = await request(WORKSPACE, 'POST', { action: 'deleteProject', projectId }, projectId)
       const deleted = answerTo<'deleteLocalProject'>(context, answer)
       if (deleted.success && identity)
         await drafts.store

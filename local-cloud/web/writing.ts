@@ -126,6 +126,12 @@ export function writingFamily(backend: WebBackend): WebFamily {
     ['conflicts', relayQuery('getWorkspaceCloudConflicts')],
     ['syncLogs', relayQuery('getWorkspaceCloudSyncLogs')],
   ])
+  const deleteProject: WebHandler = async ({ account, fields, call, answer }) => {
+    const projectId = asText(fields.projectId)
+    const { answer: deleted } = await call('deleteLocalProject', { projectId })
+    if (deleted.success) for (const forget of backend.projectEnds) forget(account, projectId)
+    await answer.json(deleted)
+  }
   return {
     routes: [
       {
@@ -149,12 +155,9 @@ export function writingFamily(backend: WebBackend): WebFamily {
             : saveMutations(request)
         },
         pushPatches: ({ relay, fields: { projectId } }) => relay('pushWorkspaceCloudPatches', { projectId }),
-        async deleteLocalProject({ account, fields, call, answer }) {
-          const projectId = asText(fields.projectId)
-          const { answer: deleted } = await call('deleteLocalProject', { projectId })
-          if (deleted.success) for (const forget of backend.projectEnds) forget(account, projectId)
-          await answer.json(deleted)
-        },
+        deleteProject,
+        // As pages of older releases call it.
+        deleteLocalProject: deleteProject,
       },
     },
   }

@@ -99,7 +99,7 @@ test('another machine gets the same project, with every file', async () => {
   const copy = await target.importBook({ filePath: source.file })
   const original = (await source.store.readProject('p1', WHOLE))!
   // The project's own list of workflow documents is not stored, but made anew by every read.
-  const contentOf = ({ project, workspace, knowledgeDocuments }: typeof copy) =>
+  const contentOf = ({ project: { formerIds: _, ...project }, workspace, knowledgeDocuments }: typeof copy) =>
     withNumberedIds([project, { ...workspace, workflowDocuments: [] }, knowledgeDocuments[0]])
   expect(contentOf(copy)).toEqual(contentOf(original))
   const files = target.files()

@@ -1,3 +1,4 @@
+import { cpSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
 import { listen } from '@local-cloud/listen'
@@ -71,6 +72,18 @@ test('the account channels sign in, change the team and sign out, one change at 
   expect(await invoke('refreshDuskmereMe', undefined)).toMatchObject({
     error: expect.stringMatching(/请先登录.*请重新登录/),
   })
+})
+
+test('each account returns to the team that it chose last, also in a copy of the data folder', async () => {
+  const { client, startClient, directory } = await startSignedIn()
+  await client.setDuskmereActiveScope(DRAMA_TEAM)
+  await client.logoutDuskmere()
+  expect(await client.loginDuskmere(OTHER)).toMatchObject({ activeTeamId: 'team-novel' })
+  await client.logoutDuskmere()
+  const copy = temporaryDirectory()
+  cpSync(directory, copy, { recursive: true })
+  for (const next of [client, startClient({ directory: copy })])
+    expect(await next.loginDuskmere(AUTHOR)).toMatchObject(DRAMA_TEAM)
 })
 
 test('neither a late nor an incomplete sign-in answer is saved', async () => {

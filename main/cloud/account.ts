@@ -104,7 +104,8 @@ export function createSignIn({ store, presence, defaultBaseUrl, authHeaders }: S
     if (operation !== latestOperation) {
       throw cloudError('登录状态已发生变化，已忽略过期的登录响应。', { code: 'AUTH_SESSION_OPERATION_SUPERSEDED' })
     }
-    return toPublicSession(await store.save(buildSessionFromLogin(baseUrl, deviceId, login, previous)))
+    const team = (await store.readTeams())[login.user.id] ?? previous
+    return toPublicSession(await store.save(buildSessionFromLogin(baseUrl, deviceId, login, team)))
   }
 
   /** Signs out here first; the cloud is told afterwards, as far as it can be reached. */

@@ -5,7 +5,9 @@ import type { ForeshadowingDelta, StoryStateDelta } from '@shared/story-state/de
 import { findPrintedName } from '@shared/story-state/wordings'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { groupBy, isOneOf } from '@shared/values'
+import type { PlotThread } from '@shared/workspace/types'
 import { redraftCharacters } from './characters'
+import { untoldThreads } from './closed-threads'
 import { followChapters, nameChapters } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
 import { tellRelationships } from './relationships'
@@ -41,9 +43,17 @@ function threadFinder(rows: Rows, chapter: number) {
   }
 }
 
-function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, resolved }: ForeshadowingDelta): void {
+function applyForeshadowing(
+  rows: Rows,
+  chapter: number,
+  { planted, advanced, resolved }: ForeshadowingDelta,
+  untold: readonly PlotThread[],
+): void {
   const threads = threadFinder(rows, chapter)
-  for (const { id = '', method, ...thread } of planted) {
+  const ofAuthor = untold
+    .filter(({ title }) => [...advanced, ...resolved].some(({ id = '' }) => findPrintedName([title], id)))
+    .map(({ title, description }) => ({ id: title, type: '', description, method: '' }))
+  for (const { id = '', method, ...thread } of [...planted, ...ofAuthor]) {
     if (threads.keys.has(id)) continue
     // The reading is not shown what is over or comes later, and may give its key to a new one.
     const held = rows.find(THREADS, { foreshadowing_id: id })
@@ -110,7 +120,7 @@ export function applyStateDelta(
     redraftCharacters(rows, chapterIndex, updates)
     const ties = delta.relationships_delta.map((tie) => ({ ...tie, participants: tie.participants?.map(named) }))
     tellRelationships(rows, chapterIndex, ties, personOf)
-    applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta)
+    applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta, untoldThreads(db, projectId, chapterIndex))
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,
       story_date: delta.timeline.current_story_date,

@@ -1,4 +1,5 @@
-// What the author has closed or deleted in 剧情线索 is not open, though the readings call it by words of their own.
+// What the author has closed or deleted in 剧情线索 is not open, though earlier readings call it by words of their own. Now they
+// are told of his threads, and record under their titles what they find.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readDeletions } from '@main/workspace/known-assets'
 import { cellText } from '@main/workspace/rows/codec'
@@ -13,11 +14,52 @@ import { followChapters, readChapterTitles } from './follow-chapters'
 
 const PAIR = /(?=([\p{L}\p{N}]{2}))/gu
 
-const pairsIn = (text: string) => Array.from(text.matchAll(PAIR), ([, pair = '']) => pair)
-
 /** Whether a text has more than half of what the other says, by pairs of characters. */
-const tellsMost = (text: string, other: string, pairs = pairsIn(other)) =>
-  pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
+function tellsMost(text: string, other: string): boolean {
+  const pairs = Array.from(other.matchAll(PAIR), ([, pair = '']) => pair)
+  return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
+}
+
+/** The threads of 剧情线索, each with its record. */
+function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
+  const records = statement(db, 'SELECT * FROM story_foreshadowing WHERE project_id = ?').all(projectId)
+  const threads = statement(db, 'SELECT * FROM plot_threads WHERE project_id = ? ORDER BY sort_order, rowid')
+  return threads.all(projectId).map((row) => {
+    const thread = plotThreadCodec.fromRow(row)
+    const names = [thread.title, ...(thread.formerNames ?? [])]
+    return { ...thread, record: records.find((each) => names.includes(cellText(each.foreshadowing_id))) }
+  })
+}
+
+function openBefore(db: SqliteDatabase, projectId: string, chapter = 0) {
+  const select = statement(db, 'SELECT id FROM chapters WHERE project_id = ? ORDER BY sort_order, rowid')
+  const chapters = select.all(projectId).map(({ id }) => ({ id: cellText(id) }))
+  return isOpenAt({ chapters }, chapters[chapter - 1]?.id)
+}
+
+/** Those that are open where the chapter stands, and have no record yet. */
+export const untoldThreads = (db: SqliteDatabase, projectId: string, beforeChapter: number): PlotThread[] =>
+  threadsOfAuthor(db, projectId)
+    .filter(({ record }) => !record)
+    .filter(openBefore(db, projectId, beforeChapter))
+
+/** The threads of a request, with the chapter in which a reading has found one closed: few authors say so themselves. */
+export function withClosings(
+  db: SqliteDatabase,
+  projectId: string,
+  threads: readonly UnknownRecord[],
+  beforeChapter = Number.POSITIVE_INFINITY,
+): UnknownRecord[] {
+  followChapters(db, projectId)
+  const titles = readChapterTitles(db, projectId)
+  const known = threadsOfAuthor(db, projectId)
+  return threads.map((thread) => {
+    const place = Number(known.find(({ title }) => title === thread.title)?.record?.resolved_chapter ?? beforeChapter)
+    if (place >= beforeChapter) return thread
+    const closing = `（AI 从前文读出：已在《${titles[place - 1]}》收尾）`
+    return { ...thread, description: cellText(thread.description) + closing }
+  })
+}
 
 /**
  * Where an open thread is as like, it is told. So is each of several that a title would fit: a closed 玉佩 says nothing of all
@@ -27,54 +69,24 @@ export function withoutClosed(
   db: SqliteDatabase,
   projectId: string,
   state: StoryStateContext,
-  beforeChapter = 0,
+  beforeChapter?: number,
 ): StoryStateContext {
   const threads = state.activeForeshadowing
-  const select = (sql: string) => statement(db, `${sql} WHERE project_id = ? ORDER BY sort_order, rowid`).all(projectId)
-  const chapters = select('SELECT id FROM chapters').map(({ id }) => ({ id: cellText(id) }))
-  const isOpen = isOpenAt({ chapters }, chapters[beforeChapter - 1]?.id)
-  const known = select('SELECT * FROM plot_threads').map(plotThreadCodec.fromRow)
+  const isOpen = openBefore(db, projectId, beforeChapter)
+  const known = threadsOfAuthor(db, projectId)
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {})
   const closed = known.filter((thread) => !isOpen(thread))
   const gone = [...closed, ...deleted.map(({ name }) => ({ title: name, description: '' }))]
   const sure = gone.filter(
     ({ title }) => threads.filter(({ description }) => tellsMost(description, title)).length === 1,
   )
-  const activeForeshadowing = threads.filter(({ description: read }) => {
+  const activeForeshadowing = threads.filter(({ foreshadowingId, description: read }) => {
+    const owner = known.find(({ record }) => record?.foreshadowing_id === foreshadowingId)
+    if (owner) return isOpen(owner)
     const isTold = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
       tellsMost(lines(title, description), read)
     const isGone = sure.some(({ title }) => tellsMost(read, title)) || gone.some(isTold)
     return !isGone || known.filter(isOpen).some((thread) => tellsMost(read, thread.title) || isTold(thread))
   })
   return { ...state, activeForeshadowing }
-}
-
-/**
- * The threads of 剧情线索, with the chapter where a reading has found one closed: few authors say so themselves. It must say the
- * same as the thread: who has found the lost letter may not know yet who wrote it.
- */
-export function withClosings(
-  db: SqliteDatabase,
-  projectId: string,
-  threads: readonly UnknownRecord[],
-  beforeChapter = Number.POSITIVE_INFINITY,
-): UnknownRecord[] {
-  followChapters(db, projectId)
-  const titles = readChapterTitles(db, projectId)
-  const sql = 'SELECT description, resolved_chapter FROM story_foreshadowing WHERE project_id = ?'
-  const known = statement(db, sql)
-    .all(projectId)
-    .map(({ description, resolved_chapter }) => {
-      const read = cellText(description)
-      return { read, pairs: pairsIn(read), closed: Number(resolved_chapter ?? beforeChapter) }
-    })
-  return threads.map((thread) => {
-    const text = lines(cellText(thread.title), cellText(thread.description))
-    const own = pairsIn(text)
-    const same = known.filter(({ read, pairs }) => tellsMost(text, read, pairs) && tellsMost(read, text, own))
-    const closed = Math.max(0, ...same.map((one) => one.closed))
-    if (closed === 0 || closed >= beforeChapter) return thread
-    const closing = `（AI 从前文读出：已在《${titles[closed - 1]}》收尾）`
-    return { ...thread, description: cellText(thread.description) + closing }
-  })
 }

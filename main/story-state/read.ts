@@ -16,6 +16,7 @@ import type {
   WorldRule,
 } from '@shared/story-state/types'
 import { asRecord, finiteNumber } from '@shared/values'
+import { untoldThreads } from './closed-threads'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
 import { knownRelationships, relationshipAfter, stepsThatHold, toldStatus } from './relationships'
@@ -200,6 +201,7 @@ export function buildStoryStateContext(
       .map(toWorldRule)
       .map((rule) => mark(rule, [rule.establishedChapter])),
     activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
+    authorThreads: untoldThreads(db, projectId, beforeChapter),
     untoldChapters,
     chapterTitles: readChapterTitles(db, projectId),
   }

@@ -27,6 +27,7 @@ function openState() {
     "CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0, title TEXT, content TEXT DEFAULT '')",
   )
   ensureReadTextsOfStates(db)
+  db.exec('CREATE TABLE plot_threads (project_id TEXT, sort_order INTEGER)')
   db.exec(
     "CREATE TABLE characters (id TEXT PRIMARY KEY, project_id TEXT, name TEXT, tags_json TEXT, character_profile_json TEXT DEFAULT '{}')",
   )

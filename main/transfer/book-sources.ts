@@ -1,6 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { isHumanizedOfToday } from '@main/workspace/chapters'
-import type { Row } from '@main/workspace/rows/codec'
+import { readRenamed } from '@main/workspace/cast'
+import { hasOutgrown, presentHumanized } from '@main/workspace/chapters'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { normalizeProjectKind } from '@shared/projects/options'
 import type { BookExportChapter, BookExportInput } from '@shared/transfer/book-text'
 import type { BookExportVersion } from '@shared/transfer/types'
@@ -17,19 +18,20 @@ export function readStoredBook(
     'SELECT title, project_kind AS kind FROM projects WHERE id = ?',
   )
   if (!project) throw new Error('没有找到要导出的项目。')
+  const renamed = version === 'humanized' ? readRenamed(db, projectId) : []
   return {
     projectTitle: project.title,
     projectKind: normalizeProjectKind(project.kind),
     version,
     volumes: rows('SELECT id, title FROM outline_volumes WHERE project_id = ? ORDER BY sort_order'),
     chapters: rows<BookExportChapter & Row>(
-      `SELECT volume_id AS volumeId, title, content, humanized_content AS humanizedContent, humanized_from
+      `SELECT volume_id AS volumeId, title, content, humanized_content, humanized_from
        FROM chapters WHERE project_id = ? ORDER BY sort_order`,
-    ).map(({ humanized_from, humanizedContent, ...chapter }) =>
-      withOlderHumanized || isHumanizedOfToday({ humanized_from, content: chapter.content })
-        ? { ...chapter, humanizedContent }
-        : chapter,
-    ),
+    ).map(({ humanized_from, humanized_content, ...chapter }) => {
+      const row = { humanized_from, humanized_content, content: chapter.content }
+      const older = withOlderHumanized && !hasOutgrown(row) ? cellText(humanized_content) : ''
+      return { ...chapter, humanizedContent: presentHumanized(row, renamed) || older }
+    }),
   }
 }
 

@@ -39,18 +39,25 @@ test('the layout of an exported book, and of a chapter as a document', async () 
   expect((await extractDocxText(readFileSync(chapter))).text).toBe('未命名分集\n甲<乙>\n\n𠮷\n')
 })
 
-test('a de-AI version from before the chapter was changed goes out only when it is asked for', async () => {
-  const { channels, dialogs, store, folder } = await start()
-  for (const change of [{ humanizedContent: '旧的去 AI 稿' }, { content: '<p>重写</p>' }])
-    await store.writeChapter('p1', 'c1', change)
-  const file = join(folder, 'a.txt')
-  dialogs.answers.saveFile.push(file, file)
-  const exported = async (withOlderHumanized?: boolean) => {
-    await channels.invoke('exportText', { projectId: 'p1', version: 'humanized', withOlderHumanized })
-    return /\u3000\u3000.*/.exec(readFileSync(file, 'utf8'))?.[0].trim()
-  }
-  expect([await exported(), await exported(true)]).toEqual(['重写', '旧的去 AI 稿'])
-})
+test.each([
+  ['重写', '旧的去 AI 稿'],
+  // Pasted in from another chapter, it would be missing there.
+  ['重写，后面还接着下一章的正文', '重写，后面还接着下一章的正文'],
+])(
+  'a de-AI version from before the chapter was changed goes out only when it is asked for (%s)',
+  async (text, older) => {
+    const { channels, dialogs, store, folder } = await start()
+    for (const change of [{ humanizedContent: '旧的去 AI 稿' }, { content: `<p>${text}</p>` }])
+      await store.writeChapter('p1', 'c1', change)
+    const file = join(folder, 'a.txt')
+    dialogs.answers.saveFile.push(file, file)
+    const exported = async (withOlderHumanized?: boolean) => {
+      await channels.invoke('exportText', { projectId: 'p1', version: 'humanized', withOlderHumanized })
+      return /\u3000\u3000.*/.exec(readFileSync(file, 'utf8'))?.[0].trim()
+    }
+    expect([await exported(), await exported(true)]).toEqual([text, older])
+  },
+)
 
 test('what cannot be exported is told, before the dialog where that is known', async () => {
   const { channels, dialogs, folder } = await start()

@@ -16,6 +16,6 @@ export async function adoptWebSignIn({ login, cloudUrl, deviceId, ...options }: 
   const files = new SessionFiles({ ...options, defaultBaseUrl: cloudUrl, hasOwnCloud: true })
   const answer = readLoginAnswer(login)
   if (!answer) throw new Error('本地云返回的登录信息不完整')
-  const { session } = await files.read()
-  await files.write(buildSessionFromLogin(cloudUrl, deviceId, answer, session))
+  const team = (await files.readTeams())[answer.user.id] ?? (await files.read()).session
+  await files.write(buildSessionFromLogin(cloudUrl, deviceId, answer, team))
 }

@@ -5,18 +5,21 @@ import { createChapterVersion } from '@shared/chapters/normalize'
 import {
   editsBetween,
   isOfText,
+  lengthInMark,
   type Renamed,
   renamer,
   type SourceMark,
   sourceMarkOfBody,
 } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { followerOfNames } from '@shared/humanize/present-names'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
 import { cachedFor, parseJson } from '@shared/values'
+import { readRenamed } from './cast'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
 import { insertRow, selectRow, statement, upsertRow } from './rows/statements'
@@ -89,10 +92,6 @@ export const isOfBody = judgedOnce(
   (mark, content, renamed) => isOfText(mark, getPlainTextFromEditorContent(content), renamed),
 )
 
-/** Whether an edit has left a stored body its words: what was made of it, or read in it, still holds. */
-export const hasSameWords = (before: unknown, body: unknown): boolean =>
-  before === body || markOf(before) === markOf(body)
-
 /** What it tells otherwise since, whatever people are called by now: see `editsBetween`. */
 export const editsSince = judgedOnce<unknown, string[] | undefined>(markOf, [], (before, content, renamed) => {
   const present = renamer(renamed)
@@ -100,8 +99,23 @@ export const editsSince = judgedOnce<unknown, string[] | undefined>(markOf, [], 
   return editsBetween(textOf(cellText(before)), textOf(content))
 })
 
-/** Whether the de-AI version, if there is one, says what the author has written. */
-export const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)
+const asItIs = (version: string) => version
+
+const followerOf = judgedOnce<unknown, typeof asItIs | undefined>(markOf, asItIs, (from, content, renamed) =>
+  followerOfNames(getPlainTextFromEditorContent(from), getPlainTextFromEditorContent(content), renamed),
+)
+
+/** The de-AI version with the names of today. Empty where its chapter says something else by now. */
+export function presentHumanized({ content, humanized_content, humanized_from: from }: Row, renamed: Renamed): string {
+  const follow = from ? followerOf(from, content, renamed) : asItIs
+  return follow?.(cellText(humanized_content)) ?? ''
+}
+
+const MOST_ADDED = 0.1
+
+/** Whether the chapter has grown since: its older de-AI version would leave a part of the story out. */
+export const hasOutgrown = ({ content, humanized_from: from }: Row): boolean =>
+  !!from && lengthInMark(markOf(content)) > lengthInMark(markOf(from)) * (1 + MOST_ADDED)
 
 /**
  * A trigger takes every new de-AI version for one of the present text. One that returns from the history is still of the text
@@ -133,8 +147,8 @@ export function withHumanizedSources(db: SqliteDatabase, projectId: string, chap
 export function readNewestText(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
   if (!row) return undefined
-  const { content, humanizedContent } = chapterCodec.fromRow(row)
-  return humanizedContent && isHumanizedOfToday(row) ? underHeadingOf(content, humanizedContent) : content
+  const version = row.humanized_content && presentHumanized(row, readRenamed(db, projectId))
+  return version ? underHeadingOf(cellText(row.content), version) : cellText(row.content)
 }
 
 export function readStoredDocumentBody(db: SqliteDatabase, projectId: string, documentId: string): string | undefined {

@@ -3,19 +3,19 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import type { OutdatedChapters } from '@shared/channels/workspace'
 import { markIn, type Renamed, storedMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { isOfScript } from '@shared/storyboard/present-names'
+import { isOfToday } from '@shared/storyboard/script-changes'
 import { latestSplitDocument } from '@shared/storyboard/source-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { groupBy } from '@shared/values'
 import { readRenamed } from './cast'
-import { hasSameWords, isOfBody, judgedOnce, readStoredChapterBody } from './chapters'
+import { hasOutgrown, isOfBody, judgedOnce, presentHumanized, readStoredChapterBody } from './chapters'
 import { parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
 import { statement } from './rows/statements'
 import { TABLES } from './rows/tables'
 
-const HUMANIZED = `SELECT id, content, humanized_from AS source FROM chapters
+const HUMANIZED = `SELECT id, content, humanized_content, humanized_from FROM chapters
   WHERE project_id = ? AND humanized_content <> '' AND humanized_from <> ''`
 
 const REVIEWS = `SELECT chapters.id, content, review_json ->> 'lastObservedContentHash' AS source
@@ -26,7 +26,7 @@ const SUMMARIES = `SELECT id, content, extra_json ->> 'summarySource' AS source 
   WHERE project_id = ? AND extra_json ->> 'summarySource' <> ''`
 
 const isOfStoredScript = judgedOnce(markIn, true, (document: ChapterParallelDocument, body, renamed) =>
-  isOfScript(document, getPlainTextFromEditorContent(body), renamed),
+  isOfToday(document, getPlainTextFromEditorContent(body), renamed),
 )
 
 /** Of each episode, the storyboard that counts. */
@@ -43,19 +43,20 @@ function chaptersOfOldStoryboards(db: SqliteDatabase, projectId: string, renamed
 }
 
 export function listOutdated(db: SqliteDatabase, projectId: string): OutdatedChapters {
-  function chaptersOf(sql: string, isOfToday: (source: unknown, body: unknown) => boolean): string[] {
+  function chaptersOf(sql: string, isOutdated: (row: Row) => boolean): string[] {
     const outdated: string[] = []
     // One by one: together, the texts can be larger than the memory.
-    for (const { id, content, source } of statement(db, sql).iterate(projectId) as Iterable<Row>)
-      if (!isOfToday(source, content)) outdated.push(cellText(id))
+    for (const row of statement(db, sql).iterate(projectId) as Iterable<Row>)
+      if (isOutdated(row)) outdated.push(cellText(row.id))
     return outdated
   }
   const renamed = readRenamed(db, projectId)
-  const isOfMarked = (mark: unknown, body: unknown) => isOfBody(storedMark(mark), body, renamed)
+  const isOld = ({ source, content }: Row) => !isOfBody(storedMark(source), content, renamed)
   return {
-    humanized: chaptersOf(HUMANIZED, hasSameWords),
+    humanized: chaptersOf(HUMANIZED, (row) => !presentHumanized(row, renamed)),
+    outgrown: chaptersOf(HUMANIZED, hasOutgrown),
     storyboards: chaptersOfOldStoryboards(db, projectId, renamed),
-    reviews: chaptersOf(REVIEWS, isOfMarked),
-    summaries: chaptersOf(SUMMARIES, isOfMarked),
+    reviews: chaptersOf(REVIEWS, isOld),
+    summaries: chaptersOf(SUMMARIES, isOld),
   }
 }

@@ -1,3 +1,4 @@
+import { listed } from '@shared/text/listed'
 import { groupBy } from '@shared/values'
 
 export interface Failure {
@@ -5,14 +6,11 @@ export interface Failure {
   error: string
 }
 
-const MOST_NAMED = 30
-
 /** Which of many have failed: the author has to find each of them again. What is wrong with most of them comes first. */
 export function failuresByReason(failures: readonly Failure[]) {
   const groups = [...groupBy(failures, ({ error }) => error)].map(([reason, alike]) => {
-    const names = alike.slice(0, MOST_NAMED).map(({ name }) => name)
-    const rest = alike.length > MOST_NAMED ? ` 等 ${alike.length} 个` : ''
-    return { reason, count: alike.length, names: names.join('、') + rest }
+    const names = alike.map(({ name }) => name)
+    return { reason, count: alike.length, names: listed(names, '个', 30) }
   })
   return groups.sort((a, b) => b.count - a.count)
 }

@@ -80,8 +80,8 @@ export function useAssetKit(kind: AssetKind) {
     confirm,
     ensureSaved,
     requireImageLine,
-    /** Of the open project. */
-    records: () => recordsIn(store.selectedProjectId),
+    /** Of the open project, where none is named. */
+    records: (projectId = store.selectedProjectId) => recordsIn(projectId),
     recordOf: ({ projectId, entityId }: ImageOwner) => recordsIn(projectId).find(({ id }) => id === entityId),
     /** Work notes this at its start, and writes there whatever is open by then. */
     ownerOf: (entityId: string, projectId = store.selectedProjectId): ImageOwner => ({

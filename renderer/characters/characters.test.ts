@@ -137,6 +137,10 @@ test('a batch that fills gaps takes whoever lacks a picture or a usable appearan
 test.each([
   ['字'.repeat(30), `${'字'.repeat(20)}。`],
   ['，快走！', '快走！'],
+  [
+    'Smile, honey. You can’t run, and there is nobody left who would hide you.',
+    'Smile, honey. You can’t run, and there is nobody left who.',
+  ],
   ['等等，', '等等。'],
   [' ，。', '你好，我已经准备好了。'],
 ])('the sample line of %s', (typed, line) => expect(normalizeVoiceSample(typed)).toBe(line))
@@ -147,6 +151,7 @@ test.each([
   ['林晚：「過江嗎？」她問', '林晚', '過江嗎？'],
   ['林晚（攥紧信封）：过江', '林晚', '过江。'],
   ['林晚晴：不是她', '林晚', undefined],
+  ['CLARA\n(quietly)\nI can’t stay.', 'Clara', 'I can’t stay.'],
   ['林晚：不是她\n林(.)：是我', '林(.)', '是我。'],
   ['林晚：女，二十六岁\n1-1 日 内 渡口\n林晚：过江', '林晚', '过江。'],
 ])('the first spoken line in %j', (text, name, line) => expect(findSpeech(text, name)?.line).toBe(line))

@@ -217,10 +217,13 @@ it('a look is asked for in the style of the project, unless people are drawn in 
   const profile = createBuiltInVisualStyleProfile('natural-life')
   store.updateVisualStyleProfile(profile)
   await text.handleGenerateAppearance()
+  store.projects = store.projects.map((project) => ({ ...project, dramaMode: 'overseas' }))
+  await text.handleGenerateAppearance()
   store.chooseCharacterCanvasStyle(findCanvasImageStyle('style-525')!)
   await text.handleGenerateAppearance()
-  const [followed, other] = orders.map(({ context }) => context.characterVisualStyleContext)
+  const [followed, overseas, other] = orders.map(({ context }) => context.characterVisualStyleContext)
   expect([followed, other]).toEqual([expect.stringContaining(profile.character.skin), ''])
+  expect(overseas).toBe(`${followed}`.replace('中国人肤色', '肤色'))
 })
 
 it('a check of all pictures does not bring back what a picture was told before it was checked again', async () => {

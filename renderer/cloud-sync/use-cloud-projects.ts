@@ -29,7 +29,7 @@ const TEAM_COPY = ' - 团队版'
 /** By the code of a refusal that the author may overrule. */
 const QUESTIONS = new Map<unknown, { title: string; positiveText: string }>([
   [JOIN_UNCONFIRMED, { title: '与团队作品合并', positiveText: '合并并加入团队' }],
-  [TITLE_UNCONFIRMED, { title: '团队云里已有同名作品', positiveText: '作为另一部上传' }],
+  [TITLE_UNCONFIRMED, { title: '团队云里可能已有这部作品', positiveText: '作为另一部上传' }],
 ])
 
 /** The work that is being opened from the cloud. It outlives the page, as the request does. */

@@ -5,6 +5,7 @@ import { useAppStore } from '@renderer/store'
 import { findSyncOverview, refreshCloudSyncOverview } from '@renderer/store/cloud-projects'
 import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
+import { listed } from '@shared/text/listed'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, type Ref, ref } from 'vue'
@@ -17,7 +18,6 @@ type Resolution = 'local' | 'remote' | 'copy'
 type Report = Pick<ReturnType<typeof useMessage>, 'success' | 'warning'>
 
 const FAILED = '处理同步确认失败'
-const NAMED_TITLES = 3
 const WORK: Record<Resolution, string> = { local: '使用本机版本', remote: '使用云端版本', copy: '另存为副本' }
 
 async function readConflicts(projectId: string): Promise<CloudWorkspaceConflict[]> {
@@ -70,11 +70,10 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
   async function mayUseCloud(target: string): Promise<boolean> {
     const lost = list.items.value.filter(({ id }) => target === 'all' || target === id).filter(losesText)
     if (lost.length === 0) return true
-    const titles = lost.slice(0, NAMED_TITLES).map((conflict) => `“${cloudConflictTitle(conflict)}”`)
-    const names = titles.join('、') + (lost.length > NAMED_TITLES ? `等 ${lost.length} 章` : '')
+    const titles = lost.map((conflict) => `“${cloudConflictTitle(conflict)}”`)
     return confirm({
       title: '连同本机正文一起删除？',
-      content: `队友删除了${names}，而你在本机改过，或为它做过分镜、画布。使用云端会把本机的正文、历史版本和分镜稿一起删除，画布也不能再打开。要留下你做的，请取消后对它选“另存为副本”。`,
+      content: `队友删除了${listed(titles, '章')}，而你在本机改过，或为它做过分镜、画布。使用云端会把本机的正文、历史版本和分镜稿一起删除，画布也不能再打开。要留下你做的，请取消后对它选“另存为副本”。`,
       positiveText: '删除并使用云端',
       danger: true,
     })

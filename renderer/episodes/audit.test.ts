@@ -52,6 +52,7 @@ describe('the asset audit', () => {
       auditEpisodeStoryboard({ assets, episode: { chapterPlainText } }).issues.map(({ name }) => name)
     expect(missing('人物：林晚\n集数：3\n顾言（冷笑）：走\n结尾卡点：门外站着律师')).toEqual(['顾言'])
     expect(missing('护士：签字')).toEqual(['护士'])
+    expect(missing('CLARA\n(quietly)\nCome in.\n\nSMASH CUT TO:')).toEqual(['CLARA'])
   })
 
   it.each([

@@ -6,6 +6,7 @@ import type { AssetKind, NamedAsset } from '@shared/episodes/types'
 import { peopleKnownIn } from '@shared/screenplay/known-people'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { isNumberedPlayer } from '@shared/screenplay/speaker'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import type { ScriptSplitProductionUnit as Unit } from '@shared/storyboard/units/types'
@@ -29,18 +30,20 @@ type NameLists = Record<'characters' | 'scenes' | 'props', readonly NamedAsset[]
 
 function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLists): EpisodeAssetReferenceIssue[] {
   const index = buildAssetNameIndex(episodeAssetGroups(episode))
-  const readings = (episode.chapterPlainText ?? '').split(/\r?\n/).map((line) => readScriptLine(line, index.isPerson))
+  const lines = spokenLines(episode.chapterPlainText ?? '')
+  const readings = lines.map(({ text }) => readScriptLine(text, index.isPerson))
   const references = readings.flatMap((reading) => reading.references).filter(({ inferred }) => !inferred)
   const speeches = readings.filter(({ role, body }) => role === 'mentioned' && body)
   const speakers = new Set(speeches.flatMap((speech) => speech.references.map(({ name }) => name)))
   const { listed, proven } = peopleKnownIn(readings)
   const distinct = uniqueBy(references, ({ kind, name }) => `${kind}: ${normalizeSearchValue(name)}`)
-  return distinct.flatMap(({ kind, name, evidence }) => {
+  return distinct.flatMap(({ kind, name, evidence: found }) => {
     const ids = [...index.find(kind, name)]
     if (ids.length === 1 || isNeedless(name, kind, ids, speakers.has(name))) return []
     const isStranger = kind === 'character' && !ids.length && !listed.has(name)
     // 15号：暴雨 is a date. Where the script lists its people, who isn't there and speaks once is mostly a field.
     if (isStranger && (isNumberedPlayer(name) || (listed.size > 0 && !proven.has(name)))) return []
+    const { written: evidence = found } = lines.find(({ text }) => text === found) ?? {}
     return { kind, name, evidence, reason: ids.length ? 'ambiguous' : 'not-found', candidateAssetIds: ids }
   })
 }

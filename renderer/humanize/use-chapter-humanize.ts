@@ -6,6 +6,9 @@ import { findOutdated } from '@renderer/store/outdated'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { abortable } from '@shared/async/waits'
 import { isOfText, isStoryMark, sourceMarkOf } from '@shared/chapters/source-mark'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
+import { followerOfNames } from '@shared/humanize/present-names'
 import { fingerprintOf, isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
@@ -72,6 +75,18 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
   })
   const unit = () => unitWordsOf(store.currentProject?.projectKind).unit
 
+  /** The chapter's de-AI version, its `text` with the names of today, and the text that it is of. */
+  async function readVersion({ id: chapterId, content }: ChapterRecord, projectId: string) {
+    const version = await store.readHumanizedText(chapterId, projectId)
+    const stored = await platformApi.readChapterFromDb({ projectId, chapterId })
+    const from = (stored.success && stored.result?.humanizedFrom) || content
+    const text = getPlainTextFromEditorContent(version)
+    const [before, now] = [getPlainTextFromEditorContent(from), getPlainTextFromEditorContent(content)]
+    const follow = followerOfNames(before, now, renamedIn(store.getProjectWorkspace(projectId)))
+    // Beside the present text, what the author has written since would look like changes of the version's.
+    return { version, text: follow?.(text) ?? text, source: follow || isStoryMark(from) ? now : before }
+  }
+
   async function run(): Promise<Outcome> {
     store.flushEditorContent()
     const [chapter, source] = [store.selectedChapter, selection.value]
@@ -92,8 +107,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       const revisedText = await trackAi(task, (run) => abortable(rewriting(run), (stopped = run.signal)))
       // What was rewritten before stays, where this passage still stands beside it.
       const isOutdated = (await findOutdated(store)).humanized.includes(chapter.id)
-      const version = isOutdated ? '' : await store.readHumanizedText(chapter.id, context.projectId)
-      const beside = textsAround(source, version)
+      const { version, text } = isOutdated ? { version: '', text: '' } : await readVersion(chapter, context.projectId)
+      const beside = textsAround(source, text)
       review.value = {
         ...(beside ? { ...beside, version } : around),
         chapterId: chapter.id,
@@ -146,17 +161,12 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     const chapter = await store.readChapterWithBody(store.selectedChapterId)
     if (!chapter) return refused(`请先选择一个${unit()}`)
     if (!hasHumanizedContent(chapter)) return refused(`当前${unit()}还没有已保存的去 AI 版本`)
-    const version = await store.readHumanizedText(chapter.id)
     const { humanized } = await findOutdated(store)
-    const stored = await platformApi.readChapterFromDb({ projectId: store.selectedProjectId, chapterId: chapter.id })
-    // Beside the present text, what the author has written since would look like changes of the version's.
-    const from = stored.success ? stored.result?.humanizedFrom : undefined
-    const source = from && !isStoryMark(from) ? from : chapter.content
-    const revisedText = getPlainTextFromEditorContent(version)
+    const { version, text: revisedText, source: originalText } = await readVersion(chapter, store.selectedProjectId)
     review.value = {
       chapterId: chapter.id,
       scope: 'chapter',
-      originalText: getPlainTextFromEditorContent(source),
+      originalText,
       revisedText,
       chapterContentAtRun: chapter.content,
       prefixText: '',

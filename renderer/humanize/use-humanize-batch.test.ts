@@ -1,12 +1,19 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { aChapter, aPayload } from '@shared/testing/builders'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import ChapterHumanizeBatchDialog from './ChapterHumanizeBatchDialog.vue'
 import { useChapterHumanizeBatch } from './use-humanize-batch'
 
-const NONE_OUTDATED = { success: true as const, humanized: [], storyboards: [], reviews: [], summaries: [] }
+const NONE_OUTDATED = {
+  success: true as const,
+  humanized: [],
+  outgrown: [],
+  storyboards: [],
+  reviews: [],
+  summaries: [],
+}
 
 test('a text that was changed while it was rewritten gets no de-AI version of its old words', async () => {
   const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>第2章：旧名</p><p>旧句</p>' }))
@@ -50,35 +57,6 @@ test('a second batch also takes what the author has changed since, and the versi
   await batch.start({ ...config, outdated: await batch.findOutdated() })
   expect(store.chapters.map(({ humanizedContent }) => humanizedContent)).toEqual(['旧版', '新版'])
   expect(await store.getChapterVersions('c2')).toMatchObject([{ content: '<p>旧版</p>' }])
-})
-
-test('a chapter that has only got other names since is not paid for again', async () => {
-  const [from, humanizedContent] = ['<p>林晚数到第七号桩。</p>', '<p>数到第七号桩，林晚停了。</p>']
-  const ending = '<p>潮水退了。</p>'
-  const chapters = [from, from + ending].map((text, at) =>
-    aChapter({ id: `c${at}`, content: text.replace('林晚', '苏晚'), humanizedContent }),
-  )
-  const characters = [aCharacter({ name: '苏晚', formerNames: ['林晚'] })]
-  const orders: string[] = []
-  const { store } = await startStore(aPayload({ chapters, characters }), {
-    listOutdated: async () => ({ ...NONE_OUTDATED, humanized: ['c0', 'c1'] }),
-    readChapterFromDb: async ({ chapterId }) => {
-      const chapter = chapters.find(({ id }) => id === chapterId)!
-      return { success: true, result: { ...chapter, humanizedFrom: from } }
-    },
-    async humanizeTextCloud({ text }) {
-      orders.push(text)
-      return { success: true, result: { text: `后来${text}`, provider: '' } }
-    },
-  })
-  const batch = useChapterHumanizeBatch()
-  const config = { targetMode: 'all', rangeStart: 1, rangeEnd: 2, concurrency: 1, skipsMade: true } as const
-  await batch.start({ ...config, outdated: await batch.findOutdated() })
-  expect(orders).toHaveLength(1)
-  expect(store.chapters.map((chapter) => chapter.humanizedContent)).toEqual([
-    '数到第七号桩，苏晚停了。',
-    '后来苏晚数到第七号桩。\n潮水退了。',
-  ])
 })
 
 test('a second batch takes what the first has not reached', async () => {

@@ -1,6 +1,5 @@
 import { runSeries, type Series } from '@renderer/ai/series'
 import { findUnrenewed, noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
-import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { doubtAboutRewriting, UNCHANGED } from '@shared/ai/doubtful-text'
@@ -9,8 +8,6 @@ import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { renamedIn } from '@shared/episodes/name-index'
-import { versionWithPresentNames } from '@shared/humanize/present-names'
 import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'
 import type { ProjectRecord } from '@shared/projects/types'
 import { fingerprintOf, isSameText } from '@shared/text/digest'
@@ -54,8 +51,6 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
 
   /** The de-AI texts that the batch began with. Whoever has corrected one since does not want it written anew. */
   let versions = new Map<string, string>()
-  /** Whether what is there already is good enough for the author. */
-  let skipsMade = false
   const isVersionChanged = ({ id, humanizedContent }: ChapterRecord) =>
     !isSameText(humanizedContent, versions.get(id) ?? '')
 
@@ -97,21 +92,6 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return doubt
   }
 
-  /** The version that is there, where its chapter has only got other names since. */
-  async function readRenamedVersion(projectId: string, chapterId: string, source?: string) {
-    const answer = await platformApi.readChapterFromDb({ projectId, chapterId })
-    const { content, humanizedContent, humanizedFrom } = (answer.success && answer.result) || {}
-    const [text, from] = [humanizedContent, humanizedFrom].map(getPlainTextFromEditorContent) as [string, string]
-    const now = source ?? getPlainTextFromEditorContent(content)
-    return versionWithPresentNames({ text, from }, now, renamedIn(store.getProjectWorkspace(projectId)))
-  }
-
-  /** Those that a batch pays nothing for. */
-  async function findRenamed(ids: readonly string[]): Promise<readonly string[]> {
-    const versions = await Promise.all(ids.map((id) => readRenamedVersion(store.selectedProjectId, id)))
-    return ids.filter((_, at) => versions[at])
-  }
-
   /** Answers why there was nothing to do, if so. */
   async function rewriteChapter(
     { id: projectId, projectKind }: ProjectRecord,
@@ -125,8 +105,6 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
     const source = getPlainTextFromEditorContent(chapter.content)
     if (!source) return '正文为空，已跳过'
-    const renamed = skipsMade && (await readRenamedVersion(projectId, chapterId, source))
-    if (renamed) return saves.run(() => saveChapterResult(projectId, chapterId, source, renamed))
     if (exceedsHumanizeLimit(source)) {
       throw new Error(`正文超过 ${MAX_HUMANIZE_CHARACTERS} 字单次上限，未截断也未调用接口`)
     }
@@ -177,7 +155,6 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (targets.length === 0) return refused(error ?? '所选范围没有可处理章节')
 
     versions = new Map(targets.map(({ id, humanizedContent }) => [id, humanizedContent]))
-    skipsMade = config.skipsMade === true && config.targetMode !== 'current'
     const lanes = laneCountOf(config)
     batchProjectId.value = project.id
     counter.value = unitWordsOf(project.projectKind).counter
@@ -220,7 +197,6 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     progress,
     statusText,
     findOutdated: findOutdatedVersions,
-    findRenamed,
     start,
     /** What is on its way to the cloud is still stored. */
     stop: () => store.cancelAiTask(TASK_KEY),

@@ -5,6 +5,7 @@ import { withTimeLimit } from '@shared/async/waits'
 import type { LongTextAnswer, LongTextCommand, LongTextStartInput } from '@shared/long-text-decomposition/commands'
 import type { LongTextAccess, LongTextJobSummary, LongTextPage } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
+import type { LongTextGoal } from '@shared/long-text-decomposition/vocabulary'
 import { ref, shallowRef } from 'vue'
 import { isLongTextJobActive } from './jobs'
 
@@ -12,6 +13,11 @@ const READ_LIMIT_MS = 10_000
 
 /** Replaced at every change. A summary never gives way to an older one. */
 export const longTextJobs = shallowRef<ReadonlyMap<string, LongTextJobSummary>>(new Map())
+/** Over a work of the library, in whichever project. */
+export const newestJobOver = (referenceWorkId: string, goal: LongTextGoal): LongTextJobSummary | undefined =>
+  [...longTextJobs.value.values()]
+    .filter(({ configuration, goals }) => configuration.referenceWorkId === referenceWorkId && goals.includes(goal))
+    .sort((a, b) => b.createdAt.localeCompare(a.createdAt))[0]
 /** The job that the task panel shows. */
 export const selectedJobId = ref<string | null>(null)
 

@@ -1,5 +1,5 @@
 // How far the adaptation of each work is.
-import { hasLongTextService, longTextJobs } from '@renderer/long-text-decomposition/client'
+import { hasLongTextService, newestJobOver } from '@renderer/long-text-decomposition/client'
 import { platformApi } from '@renderer/platform/api'
 import { accountResets } from '@renderer/store/account-resets'
 import type { AdaptationRunSummary } from '@shared/adaptation/run-types'
@@ -56,9 +56,7 @@ export function adaptationRunOf(asset: ReferenceAssetLibrary): AdaptationRunSumm
   const run = isAdaptable(asset) ? summaries.value.get(asset.id) : undefined
   if (run?.status !== 'running') return run
   // It learns that its job has ended only when its page opens.
-  const [job] = [...longTextJobs.value.values()]
-    .filter(({ goals, configuration }) => goals.includes('adaptation') && configuration.referenceWorkId === asset.id)
-    .sort((a, b) => b.createdAt.localeCompare(a.createdAt))
+  const job = newestJobOver(asset.id, 'adaptation')
   return { ...run, status: (job && STATUS_AFTER_JOB[job.status]) ?? run.status }
 }
 

@@ -5,11 +5,10 @@ import { useAppStore } from '@renderer/store'
 import { isInStudio, messagesOf } from '@renderer/store/other-work'
 import { REVIEW_TAB, useRightRail } from '@renderer/store/right-rail'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
+import { listed } from '@shared/text/listed'
 import { useMessage } from 'naive-ui'
 import type { RunOutcome } from './run/perform'
 import { useChapterReview } from './use-chapter-review'
-
-const NAMED_EPISODES = 3
 
 /** Open cards are paid for, those of episodes that are not in sight too. */
 const replacementNote = (episodes: string, count: number) =>
@@ -17,8 +16,7 @@ const replacementNote = (episodes: string, count: number) =>
 
 /** A run that is continued reads the texts that it began with. */
 function rewrittenNote(titles: readonly string[]): string {
-  const named = titles.slice(0, NAMED_EPISODES).join('、')
-  const list = titles.length > NAMED_EPISODES ? `${named} 等 ${titles.length} 集` : named
+  const list = listed(titles, '集')
   return list && `审阅开始后改过正文：${list}。继续审阅仍按当时的正文进行，改写过的地方得不到可用的建议。`
 }
 

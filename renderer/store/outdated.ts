@@ -4,11 +4,12 @@ import type { OutdatedChapters } from '@shared/channels/workspace'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import type { AppStore } from '.'
 
-const NAMES: Record<keyof OutdatedChapters, string> = {
-  humanized: '去 AI 版',
-  storyboards: '分镜',
-  reviews: '审阅',
-  summaries: '摘要',
+const FLAWS: Record<keyof OutdatedChapters, string> = {
+  humanized: '去 AI 版早于现在的正文',
+  outgrown: '去 AI 版里没有后来写的内容',
+  storyboards: '分镜早于现在的正文',
+  reviews: '审阅早于现在的正文',
+  summaries: '摘要早于现在的正文',
 }
 const NAMED_CHAPTERS = 6
 
@@ -18,7 +19,7 @@ export async function findOutdated(store: AppStore, projectId = store.selectedPr
   await store.flushChapterMutations()
   await store.persistWorkspace()
   const answer = await platformApi.listOutdated({ projectId }).catch(() => undefined)
-  return answer?.success ? answer : { humanized: [], storyboards: [], reviews: [], summaries: [] }
+  return answer?.success ? answer : { humanized: [], outgrown: [], storyboards: [], reviews: [], summaries: [] }
 }
 
 /** 第5集、第7集的分镜早于现在的正文, or nothing where none is. */
@@ -32,5 +33,5 @@ export function tellOutdated(
   const titles = store.getProjectWorkspace(projectId).chapters.flatMap(({ id, title }) => (ids.has(id) ? title : []))
   const named = titles.slice(0, NAMED_CHAPTERS).map((title) => readUnitTitle(title)?.label ?? `《${title}》`)
   const more = titles.length > named.length ? `等 ${titles.length} ${readUnitTitle(titles[0]!)?.unit ?? '篇'}` : ''
-  return named.length > 0 ? `${named.join('、')}${more}的${NAMES[kind]}早于现在的正文` : ''
+  return named.length > 0 ? `${named.join('、')}${more}的${FLAWS[kind]}` : ''
 }

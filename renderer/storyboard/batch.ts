@@ -7,7 +7,6 @@ import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } f
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
-import { isOfScript } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
 import { extractStoryboardSegments } from '@shared/storyboard/segment-blocks'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
@@ -107,11 +106,8 @@ export async function runScriptSplitBatch(
   const isMadeSince = (made: ChapterParallelDocument) =>
     orderedDocuments.every(({ id, generatedAt }) => id !== made.id || generatedAt < made.generatedAt)
 
-  const { markOf, reasonOf } = compareWithOrder({
-    ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
-    ...{ storyboardUserPrompt: choices.userPrompt, storyboardOptions },
-  })
-
+  const order = { skill, modelKey, userPrompt: choices.userPrompt, storyboardOptions }
+  const { markOf, reasonOf } = compareWithOrder(order, store.visualStyleProfile)
   const renamed = () => renamedIn(store.getProjectWorkspace(projectId))
 
   /** What an equal order has made stays, as far as the script has. */
@@ -121,11 +117,10 @@ export async function runScriptSplitBatch(
     const { id } = episode
     const text = await readEpisodeText(store, projectId, id)
     const made = findMade(id)
-    const isCurrent = made && isOfScript(made, text, renamed())
     if (!text || signal.aborted || isBeingSplit(episode)) return false
-    if (isCurrent && (isMadeSince(made) || isKept(made))) return false
-    const renewal = made && isKept(made) ? findRenewal(made, text, renamed()) : 'all'
-    if (renewal.length === 0) return false
+    const changes = made ? findRenewal(made, text, renamed()) : 'all'
+    if (made && changes.length === 0 && (isMadeSince(made) || isKept(made))) return false
+    const renewal = made && isKept(made) ? changes : 'all'
     let failure: unknown
     const run = (options: ScriptSplitRunOptions) =>
       runScriptSplit({ id }, skill, modelKey, {

@@ -1,6 +1,7 @@
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { messagesOf } from '@renderer/store/other-work'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
@@ -16,7 +17,7 @@ import {
   startSummary,
   tellFailures,
 } from './episode-batch'
-import { forgetDirectorScript } from './made-director-scripts'
+import { directorScripts } from './made'
 
 const DIRECTOR_SCRIPT_BATCH_TASK_PREFIX = 'short-drama-director-script-batch:'
 
@@ -60,7 +61,7 @@ export async function runDirectorScriptBatch(
     timeoutMs: 0,
   }
   // The scripts that they have from before are to be made anew, also by the next batch if this one is stopped.
-  for (const { id: chapterId } of episodes) forgetDirectorScript({ projectId: project.id, chapterId })
+  directorScripts.forget(...episodes.map(({ id }) => chapterKey(project.id, id)))
   await runEpisodeBatch(summary, {
     task,
     chains,

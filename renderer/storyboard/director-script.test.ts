@@ -3,13 +3,14 @@ import { startStore } from '@renderer/testing/store-fixture'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { aPayload, aProject } from '@shared/testing/builders'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
 import { waitUntil } from '@tests/waits'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { convertToDirectorScript } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
 import { normalizeDirectorScriptText } from './director-script-text'
-import { findDirectorScripts } from './made-director-scripts'
+import { findDirectorScripts } from './made'
 
 /** Nothing leaves the stream open. */
 type Reply = AiStreamEventBody | (() => AiStreamEventBody) | undefined
@@ -149,9 +150,13 @@ test('an episode counts as converted until its old text is back, or it was to be
   for (const id of ['c1', 'c2', 'c3']) await convert(id).catch(() => undefined)
   store.updateChapter('c1', { content: '<p>旧稿一</p>' })
   store.updateChapter('c2', { content: '<p>新稿二，改过。</p>' })
-  expect([...(await findDirectorScripts(store, 'p1'))]).toEqual(['c2'])
+  const found = () =>
+    store.chapters
+      .filter(({ id, content }) => findDirectorScripts('p1')(id, getPlainTextFromEditorContent(content)))
+      .map(({ id }) => id)
+  expect(found()).toEqual(['c2'])
   await untilDone(runDirectorScriptBatch(store, message, { ...ORDER, chapters: [{ id: 'c2', title: '' }] }))
-  expect([...(await findDirectorScripts(store, 'p1'))]).toEqual([])
+  expect(found()).toEqual([])
 })
 
 test('a batch converts neighbours one after the other, goes on after a failure, and tells the counts', async () => {

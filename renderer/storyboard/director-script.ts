@@ -14,7 +14,9 @@ import { withFate } from '@shared/ai/fate'
 import { refusedBy } from '@shared/ai/refusal'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
@@ -24,7 +26,7 @@ import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedText } from '@shared/values'
 import { normalizeDirectorScriptText } from './director-script-text'
-import { rememberDirectorScript } from './made-director-scripts'
+import { directorScripts } from './made'
 
 const PREVIOUS_ENDING_LENGTH = 1200
 const MAX_REQUEST_LENGTH = 4000
@@ -42,10 +44,8 @@ const WORDS = {
 
 const conversionCanceled = () => new Error('导演剧本转化已取消。')
 
-export type DirectorSkill = Pick<SkillDefinition, 'id'>
-
 export interface DirectorScriptChoices {
-  skill: DirectorSkill
+  skill: Pick<SkillDefinition, 'id'>
   modelKey: string
   userPrompt?: string
 }
@@ -53,7 +53,7 @@ export interface DirectorScriptChoices {
 interface DirectorScriptOrder extends DirectorScriptChoices, ChapterAddress {}
 
 /** With a refusal, nothing was started. */
-type Conversion = { script: string; title: string; refusal?: undefined } | { script?: undefined; refusal: string }
+type Conversion = Partial<Record<'script' | 'title' | 'refusal', string>>
 
 /** The text on disk together with the author's last words. */
 async function readEpisode(store: AppStore, { projectId, chapterId }: ChapterAddress) {
@@ -154,7 +154,7 @@ export async function convertToDirectorScript(
       if (signal?.aborted) throw conversionCanceled()
       const replaced = { given: converted, titleAsked: title, words: WORDS, looksAgainAfterMs: SETTLE_MS }
       await replaceBody(store, order, { html: serializePlainTextToHtml(script), ...replaced })
-      rememberDirectorScript(order, converted)
+      directorScripts.keep(projectId, [[chapterKey(projectId, chapterId), sourceMarkOf(converted)]])
       return { script, title }
     })
   } catch (error) {

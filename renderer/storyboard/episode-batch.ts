@@ -93,8 +93,9 @@ const quoted = (title: string) => `“${title}”`
 const rangeText = (titles: readonly string[]) =>
   titles.length > 2 ? `${quoted(titles[0] ?? '')}至${quoted(titles.at(-1) ?? '')}` : titles.map(quoted).join('、')
 
-/** Episodes of `book`, neighbours as a range. */
-export function nameEpisodes(book: readonly BatchEpisode[], ids: ReadonlySet<string>): string {
+/** Some of a `book`, neighbours as a range. */
+export function nameEpisodes(book: readonly BatchEpisode[], episodes: readonly BatchEpisode[]): string {
+  const ids = new Set(episodes.map(({ id }) => id))
   const ranges: string[][] = [[]]
   for (const { id, title } of book) {
     if (ids.has(id)) ranges.at(-1)?.push(title)

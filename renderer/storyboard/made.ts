@@ -1,16 +1,27 @@
 // What stands of the text as it is: the dialog tells why a batch need not make it again, and the batch asks at its turn.
-import { findUnrenewed } from '@renderer/ai/unrenewed'
+import { createKeptMarks, findUnrenewed } from '@renderer/ai/unrenewed'
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { isOfText, storedMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { orderOf } from '@shared/storyboard/split-target'
+import { toldStyle } from '@shared/storyboard/present-style'
+import { isOfOrder, orderOf, type SplitSkill } from '@shared/storyboard/split-target'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
-import { isSameValue } from '@shared/values'
+import type { VisualStyleProfile } from '@shared/visual-style/types'
+import type { ScriptSplitRunOptions } from './run-options'
 
+export const IS_DIRECTOR_SCRIPT = '已转成导演剧本'
 export const OF_EQUAL_ORDER = '剧本和设置都没变'
 export const OF_OTHER_SETTINGS = '剧本没变、设置不同'
 
-export function compareWithOrder(ordered: Partial<ChapterParallelDocument>) {
-  const order = orderOf(ordered)
-  const orderMark = fnv1aBase36(JSON.stringify(order))
+export function compareWithOrder(
+  { skill, modelKey, userPrompt, storyboardOptions }: ScriptSplitRunOptions & { skill: SplitSkill; modelKey: string },
+  profile: VisualStyleProfile | null,
+) {
+  const order = {
+    ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
+    ...{ storyboardUserPrompt: userPrompt, storyboardOptions, visualStyle: toldStyle(profile, storyboardOptions) },
+  }
+  const orderMark = fnv1aBase36(JSON.stringify(orderOf(order)))
   const isUnrenewed = findUnrenewed()
   /** Whoever goes back to the settings before does not want what he has stopped. */
   const markOf = ({ id, updatedAt }: ChapterParallelDocument) => [id, `${updatedAt} ${orderMark}`] as const
@@ -18,7 +29,16 @@ export function compareWithOrder(ordered: Partial<ChapterParallelDocument>) {
   /** Empty where just this order was to make it anew and has not. */
   function reasonOf(made: ChapterParallelDocument): string {
     if (isUnrenewed(...markOf(made))) return ''
-    return isSameValue(orderOf(made), order) ? OF_EQUAL_ORDER : OF_OTHER_SETTINGS
+    return isOfOrder(made, order) ? OF_EQUAL_ORDER : OF_OTHER_SETTINGS
   }
   return { markOf, reasonOf }
+}
+
+/** By chapter, the text that a director script has replaced: nothing else tells these from other scripts. */
+export const directorScripts = createKeptMarks('plotvane:director-scripts')
+
+/** Answers for many at once. Where the old text has been restored, it is none. */
+export function findDirectorScripts(projectId: string): (chapterId: string, text: string) => boolean {
+  const replaced = directorScripts.read()
+  return (chapterId, text) => text !== '' && !isOfText(storedMark(replaced.get(chapterKey(projectId, chapterId))), text)
 }

@@ -3,76 +3,37 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { messagesOf } from '@renderer/store/other-work'
-import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
-import type { SkillScanEntry } from '@shared/skills/types'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import type { SplitSkill } from '@shared/storyboard/split-target'
 import type { StoryboardSoftCheckIssue } from '@shared/storyboard/types'
-import { errorMessage } from '@shared/values'
+import { cutText, errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
+import { runScriptSplitBatch } from './batch'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
 import { configOpening } from './dialog/opening'
 import { isScreenplayWorkflow } from './dialog/skills'
-import { convertToDirectorScript, type DirectorSkill } from './director-script'
+import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
-import type { BatchEpisode } from './episode-batch'
 import type { AskToContinue } from './kept-run'
-import { useScriptSplit } from './use-script-split'
+import type { ScriptSplitRunOptions } from './run-options'
+import { runScriptSplit } from './split/run'
 import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'
 
-/** Turns screenplays into director scripts and tells the author how it went. None of its members rejects. */
-function useDirectorScript() {
-  const store = useAppStore()
-  const message = useMessage()
-
-  /** Answers the new text, or nothing when the episode stays as it was. */
-  async function runDirectorScriptForChapter(
-    chapter: BatchEpisode,
-    skill: DirectorSkill,
-    modelKey: string,
-    userPrompt = '',
-  ): Promise<string | undefined> {
-    const { currentProject: project } = store
-    if (project?.projectKind !== 'short-drama') {
-      message.error('请先打开一个短剧项目并选择分集。')
-      return undefined
-    }
-    const closing = messagesOf(store, project.id, message)
-    try {
-      const conversion = await convertToDirectorScript(store, {
-        projectId: project.id,
-        chapterId: chapter.id,
-        skill,
-        modelKey,
-        userPrompt,
-      })
-      if (conversion.refusal !== undefined) closing.warning(conversion.refusal)
-      else closing.success(`《${conversion.title}》导演剧本已转化并覆盖保存。`)
-      return conversion.script
-    } catch (error) {
-      closing.error(errorMessage(error))
-      return undefined
-    }
-  }
-
-  return {
-    runDirectorScriptForChapter,
-    runDirectorScriptBatch: (
-      chapters: readonly BatchEpisode[],
-      skill: DirectorSkill,
-      modelKey: string,
-      concurrency?: number,
-      userPrompt = '',
-    ) => runDirectorScriptBatch(store, message, { chapters, skill, modelKey, concurrency, userPrompt }),
-  }
-}
+const SHOWN_SEGMENT_LENGTH = 1000
 
 export function useStoryboardEntries() {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
-  const { runScriptSplitForChapter, runScriptSplitBatch, repairStoryboardSegment } = useScriptSplit()
-  const { runDirectorScriptForChapter, runDirectorScriptBatch } = useDirectorScript()
   const { handleScreenplayWorkflowConfirm } = useScreenplayWorkflowEntry()
+
+  const splitEpisode = (chapter: ChapterRecord, skill: SplitSkill, modelKey: string, options: ScriptSplitRunOptions) =>
+    runScriptSplit(chapter, skill, modelKey, {
+      ...options,
+      message: messagesOf(store, store.selectedProjectId, message),
+    })
 
   /** The dialog goes, its run begins. */
   function takeTargets({ chapterIds }: SplitConfigConfirmPayload): ChapterRecord[] {
@@ -100,59 +61,69 @@ export function useStoryboardEntries() {
       handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt, askToContinue).catch((error) =>
         message.error(errorMessage(error, '剧本全流程执行失败')),
       )
-    } else if (config.targetMode === 'current')
-      void runScriptSplitForChapter(first, skill, modelKey, { ...choices, askToContinue })
+    } else if (config.targetMode === 'current') void splitEpisode(first, skill, modelKey, { ...choices, askToContinue })
     else {
       const { concurrency, skipsMade } = config
-      void runScriptSplitBatch(chapters, skill, modelKey, concurrency, { ...choices, skipsMade })
+      void runScriptSplitBatch(store, message, { ...choices, chapters, skill, modelKey, concurrency, skipsMade })
+    }
+  }
+
+  /** Tells how it went. */
+  async function runDirectorScriptForChapter(chapterId: string, choices: DirectorScriptChoices): Promise<void> {
+    const projectId = store.selectedProjectId
+    const closing = messagesOf(store, projectId, message)
+    try {
+      const { title, refusal } = await convertToDirectorScript(store, { projectId, chapterId, ...choices })
+      if (refusal) closing.warning(refusal)
+      else closing.success(`《${title}》导演剧本已转化并覆盖保存。`)
+    } catch (error) {
+      closing.error(errorMessage(error))
     }
   }
 
   function handleDirectorConfigConfirm(config: SplitConfigConfirmPayload): void {
     if (config.mode !== 'director') return
     store.flushEditorContent()
-    const { skill, modelKey, userPrompt } = config
+    const { skill, modelKey, userPrompt, concurrency } = config
     const chapters = takeTargets(config)
     const [first] = chapters
     if (!first) return
-    if (config.targetMode === 'current') void runDirectorScriptForChapter(first, skill, modelKey, userPrompt)
-    else void runDirectorScriptBatch(chapters, skill, modelKey, config.concurrency, userPrompt)
+    const choices = { skill, modelKey, userPrompt }
+    if (config.targetMode === 'current') void runDirectorScriptForChapter(first.id, choices)
+    else void runDirectorScriptBatch(store, message, { ...choices, chapters, concurrency })
   }
 
-  async function findSkillOf({ skillId }: ChapterParallelDocument): Promise<SkillScanEntry | undefined> {
+  /** Of the open storyboard, as its author has just left it. */
+  async function remake(options: ScriptSplitRunOptions): Promise<void> {
+    const { selectedChapterParallelDocument: open, selectedChapter: chapter } = store
+    if (!chapter || !open?.storyboardOptions || !isAutomaticStoryboardSkillId(open.skillId)) return
     const scan = await platformApi.scanProjectSkills(store.selectedProjectId)
-    const skill = scan.success ? scan.skills.find(({ id }) => id === skillId) : undefined
-    if (!skill) message.error('当前项目未找到该分镜使用的技能，请先同步技能。')
-    return skill
-  }
-
-  /** Checks the open storyboard again, or repairs one finding of its check. */
-  async function handleStoryboardSoftCheck(repairIssue?: StoryboardSoftCheckIssue): Promise<void> {
+    const skill = scan.success ? scan.skills.find(({ id }) => id === open.skillId) : undefined
+    if (!skill) return void message.error('当前项目未找到该分镜使用的技能，请先同步技能。')
     store.flushEditorContent()
-    const { selectedChapterParallelDocument: document, selectedChapter: chapter } = store
-    if (!chapter || !document?.storyboardOptions || !isAutomaticStoryboardSkillId(document.skillId)) return
-    const skill = await findSkillOf(document)
-    if (!skill) return
-    await runScriptSplitForChapter(chapter, skill, document.modelKey || store.appSettings.model, {
-      softCheckDocument: document,
-      repairIssue,
-      storyboardOptions: document.storyboardOptions,
-    })
-  }
-
-  /** Makes one video segment of the open storyboard anew. */
-  async function handleStoryboardSegmentRepair(videoNumber: number, instruction = ''): Promise<void> {
-    store.flushEditorContent()
-    const { selectedChapterParallelDocument: document, selectedChapter: chapter } = store
-    if (!chapter || !document?.storyboardOptions) return
-    const skill = await findSkillOf(document)
-    if (skill) await repairStoryboardSegment(chapter, skill, document, videoNumber, instruction)
+    const softCheckDocument = store.chapterParallelDocuments.find(({ id }) => id === open.id)
+    if (!softCheckDocument || (options.repairSegmentVideo && !softCheckDocument.storyboardSoftCheck)) return
+    await splitEpisode(chapter, skill, open.modelKey || store.appSettings.model, { ...options, softCheckDocument })
   }
 
   return {
     handleSplitConfigConfirm,
     handleDirectorConfigConfirm,
-    handleStoryboardSoftCheck,
-    handleStoryboardSegmentRepair,
+    /** Checks it again, or repairs one finding of its check. */
+    handleStoryboardSoftCheck: (repairIssue?: StoryboardSoftCheckIssue) => remake({ repairIssue }),
+    /** Makes one video segment anew. */
+    handleStoryboardSegmentRepair: (repairSegmentVideo: number, instruction = '') =>
+      remake({
+        repairSegmentVideo,
+        askToUse: (fault, text) =>
+          confirm({
+            title: '仍然使用重修的这一段吗？',
+            content: `${fault}\n\n${cutText(text, SHOWN_SEGMENT_LENGTH, '…')}`,
+            positiveText: '仍然使用',
+            negativeText: '保留原稿',
+            unasked: true,
+          }),
+        userPrompt: trimmedText(instruction, MAX_STORYBOARD_USER_PROMPT_LENGTH),
+      }),
   }
 }

@@ -18,22 +18,19 @@ export function useBookExport() {
   const message = useMessage()
   const modalVisible = ref(false)
   const isExporting = ref(false)
-  /** Names the chapters that were changed after their de-AI version. */
-  const outdated = ref('')
+  /** Names the chapters that were changed after their de-AI version, and those of which that lacks a part. */
+  const outdated = ref(['', ''])
   const withOlderHumanized = ref(false)
 
   async function open(): Promise<void> {
     if (!store.currentProject) return void message.warning('请先打开一个项目再导出全本正文')
     modalVisible.value = true
-    outdated.value = ''
+    outdated.value = ['', '']
     withOlderHumanized.value = false
-    const { humanized } = await findOutdated(store)
-    const ofBook = chapters.value.filter(({ id }) => humanized.includes(id))
-    outdated.value = tellOutdated(
-      store,
-      'humanized',
-      ofBook.map(({ id }) => id),
-    )
+    const { humanized, outgrown } = await findOutdated(store)
+    const ids = chapters.value.map(({ id }) => id).filter((id) => humanized.includes(id))
+    const lacking = ids.filter((id) => outgrown.includes(id))
+    outdated.value = [tellOutdated(store, 'humanized', ids), tellOutdated(store, 'outgrown', lacking)]
   }
 
   async function exportVersion(version: BookExportVersion): Promise<void> {

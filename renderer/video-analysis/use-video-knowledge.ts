@@ -13,6 +13,7 @@ import { toJsonText } from '@shared/channels/video-analysis'
 import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { PLOT_NODE_SOURCE_TEXT_CHAR_CAP } from '@shared/reference-library/plot-nodes'
+import { listed } from '@shared/text/listed'
 import { asText, errorMessage, nowIso } from '@shared/values'
 import {
   buildEpisodeKnowledgeDocument,
@@ -34,8 +35,6 @@ import type { PageMessages } from './requests'
 import { useVideoArchives } from './use-video-archives'
 
 const MOST_JOBS = 500
-const NAMED_FILES = 3
-const NAMED_NUMBERS = 12
 
 const labelOf = ({ startEpisode, endEpisode }: VideoEpisodeGroup) => formatEpisodeRange(startEpisode, endEpisode)
 
@@ -75,11 +74,6 @@ async function fileKnowledge(archiveId: string, work: ReferenceWork, documents: 
   await persistResults('整理到拆书知识库失败')
 }
 
-function formatEpisodeNumberList(numbers: readonly number[]): string {
-  const named = numbers.slice(0, NAMED_NUMBERS).join('、')
-  return numbers.length > NAMED_NUMBERS ? `${named} 等 ${numbers.length} 集` : named
-}
-
 function noticesOf(found: VideoEpisodeOrganization): string {
   const {
     duplicateEpisodeNumbers,
@@ -88,14 +82,14 @@ function noticesOf(found: VideoEpisodeOrganization): string {
     untoldFileNames,
     otherSeasonFileNames,
   } = found
-  const listed = (names: string[]) => names.slice(0, NAMED_FILES).join('、') + (names.length > NAMED_FILES ? '等' : '')
+  const firstOf = (names: string[]) => names.slice(0, 3).join('、') + (names.length > 3 ? '等' : '')
   return [
-    duplicateEpisodeNumbers.length > 0 && `重复集数已采用最新结果：${formatEpisodeNumberList(duplicateEpisodeNumbers)}`,
-    missingEpisodeNumbers.length > 0 && `当前缺少：${formatEpisodeNumberList(missingEpisodeNumbers)}`,
-    untoldFileNames.length > 0 && `模型没有看出剧情、未入库：${listed(untoldFileNames)}`,
-    unrecognizedFileNames.length > 0 && `未识别集数、未入库：${listed(unrecognizedFileNames)}`,
+    duplicateEpisodeNumbers.length > 0 && `重复集数已采用最新结果：${listed(duplicateEpisodeNumbers, '集', 12)}`,
+    missingEpisodeNumbers.length > 0 && `当前缺少：${listed(missingEpisodeNumbers, '集', 12)}`,
+    untoldFileNames.length > 0 && `模型没有看出剧情、未入库：${firstOf(untoldFileNames)}`,
+    unrecognizedFileNames.length > 0 && `未识别集数、未入库：${firstOf(unrecognizedFileNames)}`,
     otherSeasonFileNames.length > 0 &&
-      `另一季的集数会与这一季混在一起，未入库：${listed(otherSeasonFileNames)}。请为它单独建一个档案`,
+      `另一季的集数会与这一季混在一起，未入库：${firstOf(otherSeasonFileNames)}。请为它单独建一个档案`,
   ]
     .filter(Boolean)
     .join('；')

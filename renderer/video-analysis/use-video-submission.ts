@@ -5,6 +5,7 @@ import { resultOf } from '@renderer/platform/result'
 import { useAppStore } from '@renderer/store'
 import { toJsonText } from '@shared/channels/video-analysis'
 import { CLOUD_VIDEO_MODEL, CLOUD_VIDEO_PROVIDER } from '@shared/settings/cloud-lines'
+import { listed } from '@shared/text/listed'
 import { errorMessage, uniqueBy } from '@shared/values'
 import { isUntold } from '@shared/video-analysis/organize'
 import type { PickedVideoFile, VideoAnalysisArchive, VideoAnalysisJob } from '@shared/video-analysis/types'
@@ -17,8 +18,6 @@ import { useVideoArchives } from './use-video-archives'
 import { normalizeVideoModelId, normalizeVideoModels } from './video-models'
 
 // Whoever adds a few episodes picks the whole folder again. What was analysed is paid for only once, unless he wants it.
-
-const NAMED_FILES = 3
 
 const isOfUse = (job: VideoAnalysisJob) => isInProgress(job) || (job.status === 'succeeded' && !isUntold(job))
 
@@ -34,11 +33,10 @@ async function withoutRepeated(
   const others = files.filter((file) => !repeated.includes(file))
   if (repeated.length === 0) return files
 
-  const named = repeated.slice(0, NAMED_FILES).map(({ fileName }) => fileName)
-  const rest = repeated.length > NAMED_FILES ? `等 ${repeated.length} 个视频` : ''
+  const named = repeated.map(({ fileName }) => fileName)
   const question = {
     title: '这些视频已经提交过',
-    content: `档案“${name}”里已有 ${named.join('、')}${rest}的分析结果，或者正在分析。重新分析会再次计费。`,
+    content: `档案“${name}”里已有 ${listed(named, '个视频')}的分析结果，或者正在分析。重新分析会再次计费。`,
   }
   const again = `重新分析 ${repeated.length} 个`
   if (others.length === 0) return (await confirm({ ...question, positiveText: again })) ? files : []

@@ -2,6 +2,7 @@ import { selectWorks } from '@shared/knowledge/main-style-choices'
 import type { WizardValues } from '@shared/opening/types'
 import { type DescribedOption, PROJECT_GENRE_OPTIONS } from '@shared/projects/options'
 import type { DramaMode, NovelLength, ProjectKind } from '@shared/projects/types'
+import { DRAMA_PLATFORMS, dramaModeOfPlatform } from '@shared/short-drama/drama-mode'
 
 type GenerationMode = 'collaborative' | 'quick' | 'off'
 
@@ -32,7 +33,7 @@ export interface WizardForm extends DramaSettings {
 
 export const DRAMA_MODE_OPTIONS: readonly DescribedOption<DramaMode>[] = [
   { value: 'domestic', label: '国内短剧', description: '面向国内平台与观众。' },
-  { value: 'overseas', label: '海外短剧', description: '面向海外平台与观众，剧本仍用中文写。' },
+  { value: 'overseas', label: '海外短剧', description: '面向海外平台与观众，剧本默认用中文写。' },
 ]
 
 export type DramaSpec =
@@ -106,6 +107,13 @@ export function createWizardForm(): WizardForm {
     beatReferenceWorkIds: [],
     generationMode: 'collaborative',
   }
+}
+
+/** The platform goes along, unless the author has named one of his own. */
+export function chooseMarket(form: WizardForm, dramaMode: DramaMode): void {
+  const market = dramaModeOfPlatform(form.dramaPlatform) ?? dramaMode
+  if (market !== dramaMode) form.dramaPlatform = DRAMA_PLATFORMS[dramaMode][0]
+  form.dramaMode = dramaMode
 }
 
 export function resolveGenre({ selectedGenreKey, customGenre }: WizardForm): string {

@@ -1,6 +1,7 @@
 // An answer may be sound and still not be the work: a question back, a few words, another language. Nobody should find it
 // in his book without having been asked.
 import { lengthIn } from '../outline/word-targets'
+import { isForeign } from '../text/language'
 import { withoutWhitespace } from '../text/plain-text'
 import { toSimplified } from '../text/script'
 import { readUnitTitle } from '../text/unit-titles'
@@ -54,16 +55,8 @@ function isQuestionBack(text: string): boolean {
   return text.length <= LONGEST_QUESTION && (asks(lines[0]) || asks(lines.at(-1)))
 }
 
-const WORD = /\p{Script=Han}|[^\P{L}\p{Script=Han}]+/gu
-const FEW_WORDS = 8
-const LEAST_CHINESE = 0.3
+const NAMED_CHINESE = /中文|[汉漢][语語]|翻[译譯]|[译譯]成|Chinese/i
 const NAMED_LANGUAGE = /英文|英[语語]|外[语語]|[双雙][语語]|[日韩韓法德俄][语語文]|English/i
-
-function isForeign(text: string, least = FEW_WORDS): boolean {
-  const words = text.match(WORD) ?? []
-  const chinese = words.filter((word) => /\p{Script=Han}/u.test(word)).length
-  return words.length >= least && chinese < words.length * LEAST_CHINESE
-}
 
 export const UNCHANGED = 'AI 没有改动原文'
 
@@ -74,7 +67,8 @@ export function doubtAbout(
 ): string | undefined {
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   // Of the author's language even a short prompt tells enough.
-  if (isForeign(text) && !isForeign(given, 1) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
+  const isOther = isForeign(text) ? !isForeign(given, 1) : isForeign(given) && !isPrompt
+  if (isOther && !(isForeign(text) ? NAMED_LANGUAGE : NAMED_CHINESE).test(wishes)) return 'AI 用了别的语言'
   if (tellsOfGap(text, given, isPrompt)) return 'AI 略去了一部分'
   if (goesRound(text) && !goesRound(given)) return 'AI 在重复同一段话'
   if (!isPrompt && isWrittenTwice(text) && !isWrittenTwice(given)) return 'AI 可能把全文写了两遍'
@@ -119,10 +113,14 @@ export function doubtAboutDraft(text: string, context: AiTaskContext): string | 
   const replaced = scalarText(context.chapterContent)
   if (isPreviousAgain(text, scalarText(context.chapterTitle), scalarText(before.endingText)))
     return 'AI 又写了一遍上一集'
+  // The plan of a script in English may be in Chinese.
+  const script = [replaced, scalarText(before.endingText)].join('\n')
   return doubtAbout(text, {
     length: finiteNumber(context.targetWordCount) ?? 0,
     replaced,
-    given: [replaced, scalarText(context.chapterSummary), scalarText(before.endingText)].join('\n'),
+    given: isForeign(script)
+      ? script
+      : [replaced, scalarText(context.chapterSummary), scalarText(before.endingText)].join('\n'),
     wishes: scalarText(context.authorWishes) + JSON.stringify(context.knowledgeDocuments ?? ''),
   })
 }

@@ -145,6 +145,7 @@ export function remapArchiveContent(
   const idMap = createImportIdMap(archive, targetId, held)
   const { project, workspace, knowledgeDocuments, referenceWorks } = selectedOf(archive, selected)
   const storyboardCreative = remapWorkspaceEntityIds(project.storyboardCreative, idMap)
+  const formerIds = [...(archive.project.formerIds ?? []), archive.project.id]
   const named = new Set(listAssetPaths(project, workspace))
   const ownWorkspace = remapWorkspaceEntityIds(workspace, idMap)
   const moveOwn = assetPathMove(archive.project.id, targetId, { idMap })
@@ -152,7 +153,7 @@ export function remapArchiveContent(
   const isOwn = (path: string) => assetFolderOwner(path) === archive.project.id
   const move: MovePath = (path) => (isOwn(path) ? moveOwn : moveBorrowed)(path)
   return {
-    project: remapProjectAssetPathsInSummary({ ...project, id: targetId, storyboardCreative }, move),
+    project: remapProjectAssetPathsInSummary({ ...project, id: targetId, formerIds, storyboardCreative }, move),
     workspace: remapWorkspaceAssetPaths(ownWorkspace, targetId, move),
     knowledgeDocuments: knowledgeDocuments.map((document) =>
       isOwnDocument(document, archive) ? copyDocument(document, idMap) : remapWorkspaceEntityIds(document, idMap),

@@ -3,6 +3,7 @@ import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { containsOnlyDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
+import { listed } from '@shared/text/listed'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { withSelectedFields } from './fields'
@@ -10,8 +11,6 @@ import type { ModuleSelection } from './modules'
 import type { ArchiveRecords } from './types'
 
 type Records = Omit<ArchiveRecords, 'referenceWorks'>
-
-const SHOWN_NAMES = 5
 
 /** What an author calls by its name. */
 const NAMED = {
@@ -84,8 +83,5 @@ export function describeRemoved(held: Records, incoming: Records, selected: Modu
   if (selected.has('knowledgeDocuments'))
     removed.push(['知识文档', removedDocuments(held.knowledgeDocuments, incoming.knowledgeDocuments)])
   removed.push(['图片', removedPictures(held, incoming, after, selected)])
-  return removed.flatMap(([kind, names]) => {
-    const rest = names.length > SHOWN_NAMES ? ` 等 ${names.length} 个` : ''
-    return names.length > 0 ? `${kind}：${names.slice(0, SHOWN_NAMES).join('、')}${rest}` : []
-  })
+  return removed.flatMap(([kind, names]) => (names.length > 0 ? `${kind}：${listed(names, '个')}` : []))
 }

@@ -19,3 +19,9 @@ test('a heading that tells only the length gives a length and no name', () => {
   const { videos } = parseStoryboardVideos('**第1段视频（15秒）**\n镜头1：林晚走下石阶。')
   expect(videos).toMatchObject([{ video: 1, title: '', duration: 15 }])
 })
+
+test('two segments that became one by a deleted heading are told', () => {
+  const shots = '### 镜头01（0–3秒｜近景）\n- 0–3秒｜林晚推门。\n'
+  const { warnings } = parseStoryboardVideos(`## 视频编号 01｜雨夜\n${shots}\n## 视频编号 02｜重逢\n${shots}\n${shots}`)
+  expect(warnings).toEqual([expect.stringMatching(/^视频编号 2 里有两条从 0 秒开始的时间轴/)])
+})

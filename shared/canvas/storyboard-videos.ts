@@ -2,6 +2,7 @@ import { withSegments } from '@shared/storyboard/heading-forms'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { parseStoryboardPromptHeader } from '@shared/storyboard/segment-header'
 import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
+import { parseStoryboardShotLayout } from '@shared/storyboard/shots'
 import { storyboardDuration } from '@shared/storyboard/timeline'
 import { readLockSection } from '@shared/storyboard/units/lock-section'
 import { asRecord, asText, finiteNumber, uniqueBy } from '@shared/values'
@@ -80,12 +81,16 @@ export function parseStoryboardVideos(storyboard: string): ParsedStoryboard {
   const isRepeat = ({ video }: { video: number }, at: number) => blocks.findIndex((block) => block.video === video) < at
   const repeated = [...new Set(blocks.filter(isRepeat).map(({ video }) => video))]
   const empty = videos.filter(({ prompt }) => !prompt).map(({ video }) => video)
-  const warnings = [
-    ...(repeated.length
-      ? [`视频编号 ${repeated.join('、')} 重复出现，只取了第一次出现的内容，请改好编号后再注入`]
-      : []),
-    ...(empty.length ? [`视频编号 ${empty.join('、')} 没有内容`] : []),
-  ]
+  // Whoever has joined two segments films the second half by its own times.
+  const isJoined = ({ prompt }: StoryboardVideo) =>
+    parseStoryboardShotLayout(prompt).shots.filter(({ start }) => start === 0).length > 1
+  const joined = videos.filter(isJoined).map(({ video }) => video)
+  const flaws = [
+    [repeated, '重复出现，只取了第一次出现的内容，请改好编号后再注入'],
+    [empty, '没有内容'],
+    [joined, '里有两条从 0 秒开始的时间轴，请接成一条，改好总时长后再注入'],
+  ] as const
+  const warnings = flaws.flatMap(([found, flaw]) => (found.length > 0 ? `视频编号 ${found.join('、')} ${flaw}` : []))
   return { videos, warnings }
 }
 

@@ -17,8 +17,11 @@ import { hostEvent, request } from './define'
 type WorkspaceLoadRequest =
   { partial?: boolean; projectId?: string; opens?: boolean; books?: string[]; takesDigests?: boolean } | undefined
 
-/** Chapters by what is older than their text: the de-AI version, the storyboard, the review, the summary. */
-export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'reviews' | 'summaries', string[]>
+/**
+ * Chapters by what is older than their text: the de-AI version, the storyboard, the review, the summary. `outgrown` are those
+ * of which the de-AI version would leave a part out.
+ */
+export type OutdatedChapters = Record<'humanized' | 'outgrown' | 'storyboards' | 'reviews' | 'summaries', string[]>
 
 interface LoadedWorkspace {
   payload: WorkspacePayload

@@ -233,40 +233,41 @@ const wholeNameOf = (unit: Pick<Unit, 'title'>) => ownNameOf(unit).replace(/[(·
  * readers tells nothing of that, nor does what is put between others, with the number of one of them. No other title says
  * anything.
  */
-export function tiesByName(book: Plan, chapterId: string, formerTitle: string) {
-  const { chapters, outlineItems } = book
-  const chapter = chapters.find(({ id }) => id === chapterId)
+export function tiesByName(book: Plan, chapterId: string, formerTitle: string): Map<string, string> {
+  const { itemOf, tellersOf } = bookOf(book)
+  const chapter = book.chapters.find(({ id }) => id === chapterId)
   const name = chapter && ownNameOf(chapter)
-  if (!name || name === ownNameOf({ title: formerTitle })) return new Map<string, string>()
-  const others = chapters.filter(({ id }) => id !== chapterId)
-  const whole = wholeNameOf(chapter)
+  if (!name || name === ownNameOf({ title: formerTitle })) return new Map()
   // Two items may have one name, and each volume its own 尾声.
-  const isTold = ({ id }: Unit) => others.some((other) => other.outlineItemId === id && ownNameOf(other) === name)
-  const isNear = ({ title, volumeId }: Unit) => volumeId === chapter.volumeId || !isNamedUnit(title)
+  const isOpen = ({ id, title, volumeId }: Unit) =>
+    (volumeId === chapter.volumeId || !isNamedUnit(title)) &&
+    !tellersOf(id, chapterId).some((other) => ownNameOf(other) === name)
   const itemCalled = (called: string) =>
-    outlineItems.find((item) => ownNameOf(item) === called && isNear(item) && !isTold(item))
+    book.outlineItems.find((item) => called && ownNameOf(item) === called && isOpen(item))
+  const whole = wholeNameOf(chapter)
   const item = itemCalled(name) ?? itemCalled(whole)
   if (item) {
-    const givenUp = bookOf(book)
-      .tellersOf(item.id, chapterId)
-      .filter((other) => wholeNameOf(other) !== whole)
+    const givenUp = tellersOf(item.id, chapterId).filter((other) => wholeNameOf(other) !== whole)
     // Two chapters may exchange their names.
-    const left = bookOf(book).itemOf(chapter)
-    const nextOf = (other: Unit) => (left && ownNameOf(left) === ownNameOf(other) ? left.id : '')
-    return new Map([[chapterId, item.id], ...givenUp.map((other) => [other.id, nextOf(other)] as const)])
+    return new Map([
+      [chapterId, item.id],
+      ...givenUp.map((other) => [other.id, itemCalled(ownNameOf(other))?.id ?? ''] as const),
+    ])
   }
+  const others = chaptersOfBook(book.chapters).filter(({ id }) => id !== chapterId)
   const half = whole !== name && others.find((other) => wholeNameOf(other) === whole)
   if (half) return new Map([[chapterId, half.outlineItemId]])
-  const at = outlineItems.findIndex(({ id }) => id === chapter.outlineItemId)
-  const [told, next] = [outlineItems[at], outlineItems[at + 1]]
-  if (!told || (next && bookOf(book).tellersOf(next.id, chapterId).length > 0)) return new Map<string, string>()
+  const told = itemOf(chapter)
+  const next = told && book.outlineItems[book.outlineItems.indexOf(told) + 1]
+  if (!told || (next && tellersOf(next.id, chapterId).length > 0)) return new Map()
   const { isNotice, isSideStory } = createAsideTests(others.map(({ title }) => title))
-  const isPrelude = (title: string) => isNamedUnit(title) && !isClosingUnit(title)
   const number = numberOf(chapter)
-  const isBetween = others.some((other) => numberOf(other) === number && other.volumeId === chapter.volumeId)
   // Ten that are planned together may become eleven.
-  const isOutside = number
-    ? isBetween && number !== unitNumberOf(formerTitle) && !plannedRange(told)
-    : [isNotice, isSideStory, isPrelude].some((test) => test(chapter.title))
-  return new Map(isOutside ? [[chapterId, '']] : [])
+  const isBetween = () =>
+    number !== unitNumberOf(formerTitle) &&
+    !plannedRange(told) &&
+    others.some((other) => numberOf(other) === number && other.volumeId === chapter.volumeId)
+  const isAside = ({ title }: Unit) =>
+    isNotice(title) || isSideStory(title) || (isNamedUnit(title) && !isClosingUnit(title))
+  return new Map((number ? isBetween() : isAside(chapter)) ? [[chapterId, '']] : [])
 }

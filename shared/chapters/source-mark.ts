@@ -40,6 +40,9 @@ const markOfStory = (story: string) => `${PREFIX}${story.length.toString(36)}-${
 /** Of a plain text: what it tells, whatever number and title its chapter has and however it is set. */
 export const sourceMarkOf = (text: string): SourceMark => markOfStory(storyOf(text))
 
+/** Of the story that a mark was made of. */
+export const lengthInMark = (mark: SourceMark): number => Number.parseInt(mark.slice(PREFIX.length), 36)
+
 /** Where a body is gone, its mark may stand in its place. */
 export const isStoryMark = (body: string): body is SourceMark => body.startsWith(PREFIX)
 
@@ -106,9 +109,11 @@ function fitsEarlierMark(mark: string, text: string): boolean {
 /** What the author has renamed: each name with those that it had before, the latest last. */
 export type Renamed = readonly (readonly [name: string, ...former: string[]])[]
 
-/** Puts the present names in the place of former ones. */
+/** Puts the present names in the place of former ones, also where a script in English has them in capitals. */
 export const renamer = cachedFor((renamed: Renamed) => {
-  const names = new Map(renamed.flatMap(([name, ...former]) => [name, ...former].map((one) => [one, name] as const)))
+  const pairs = renamed.flatMap(([name, ...former]) => [name, ...former].map((one) => [one, name] as const))
+  const inCapitals = pairs.map(([one, name]) => [one.toUpperCase(), name.toUpperCase()] as const)
+  const names = new Map([...inCapitals, ...pairs])
   const known = anyOf([...names.keys()].filter(({ length }) => length > 1))
   const former = new RegExp(known || '$^', 'g')
   return (text: string) => text.replace(former, (name) => names.get(name) ?? name)
@@ -146,7 +151,7 @@ function fitsFormerNames(mark: string, text: string, renamed: Renamed): boolean 
     },
     [new Map()],
   )
-  const length = Number.parseInt(mark.slice(PREFIX.length), 36)
+  const length = lengthInMark(mark as SourceMark)
   return calls.some((called) => {
     const then = pieces.map((piece, at) => (at % 2 === 1 ? called.get(piece) : undefined) ?? piece)
     return then.reduce((sum, piece) => sum + piece.length, 0) === length && markOfStory(then.join('')) === mark

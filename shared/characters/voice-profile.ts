@@ -1,3 +1,5 @@
+import { isInWords } from '@shared/screenplay/spoken-characters'
+import { wholeWords } from '@shared/text/language'
 import { asRecord, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { mergeProfileGrounds, rankProfiles, readProfileGrounds } from './profile-grounds'
 import type { CharacterProfileGrounds, CharacterVoiceProfile } from './types'
@@ -8,9 +10,17 @@ type VoiceTraits = Omit<CharacterVoiceProfile, keyof CharacterProfileGrounds>
 export const CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS = 21
 export const DEFAULT_VOICE_SAMPLE = '你好，我已经准备好了，接下来我会保持冷静。'
 
+/** In as much time one says so many letters. */
+const MAX_IN_WORDS = 60
+
 /** What a voice says to be heard. Nothing where the text holds no words. */
 export function voiceSampleLine(text: string): string {
-  const words = [...text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')]
+  const line = text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')
+  if (isInWords(line)) {
+    const said = wholeWords(line.replace(/[\s,.;:，。、；：]+$/, ''), MAX_IN_WORDS)
+    return /[!?…]$/.test(said) ? said : `${said}.`
+  }
+  const words = [...line]
     .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS - 1)
     .join('')
     .replace(/(?<![，、；;：:\s])[，、；;：:\s]+$/, '')
@@ -49,7 +59,7 @@ function readTraits(value: unknown): VoiceTraits {
     baselineTone: trimmedText(stored.baselineTone, 240),
     speechHabits: uniqueTrimmedList(stored.speechHabits, { maxItems: 8, maxLength: 120 }),
     sampleText: [...trimmedText(stored.sampleText, 200)]
-      .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS)
+      .slice(0, isInWords(trimmedText(stored.sampleText)) ? MAX_IN_WORDS + 1 : CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS)
       .join('')
       .trimEnd(),
   }

@@ -2,6 +2,7 @@ import { normalizeChapterAssetAssociationOverrides, uniqueIds } from '@shared/im
 import { toSimplified } from '@shared/text/script'
 import { uniqueBy } from '@shared/values'
 import { isNonPresent, readScriptLine } from '../screenplay/script-line'
+import { spokenLines } from '../screenplay/spoken-lines'
 import { createChapterFinder, episodeTitleKey } from './episode-titles'
 import { type AssetNameIndex, buildAssetNameIndex, type EpisodeAssetGroups, episodeAssetGroups } from './name-index'
 import type {
@@ -62,12 +63,11 @@ function lineSightings(index: AssetNameIndex, line: string): Sighting[] {
 }
 
 function scriptObservations(index: AssetNameIndex, script = ''): EpisodeAssetObservation[] {
-  return script
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
-    .flatMap((evidence) =>
-      lineSightings(index, evidence).map((sighting) => ({ ...sighting, evidence, source: 'text' })),
+  return spokenLines(script)
+    .map(({ text, written }) => ({ text: text.trim(), evidence: written.trim() }))
+    .filter(({ text }) => text)
+    .flatMap(({ text, evidence }) =>
+      lineSightings(index, text).map((sighting) => ({ ...sighting, evidence, source: 'text' })),
     )
 }
 

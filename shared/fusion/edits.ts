@@ -5,15 +5,16 @@ import {
   changeGroup,
   findEpisode,
   hasCleanOutlines,
-  invalidateEpisodes,
   markReverseStagesStale,
   resolveFusionGroup,
   staleScript,
 } from './board'
 import { writtenBefore } from './formal-outline'
 import {
+  addMacroSource,
+  addSingleSource,
+  addStagedSource,
   clampAdaptationRange,
-  episodeNumbersOfGroup,
   findAdaptationCard,
   placeAdaptationCard,
   placedCards,
@@ -36,26 +37,16 @@ export function editSource(
   target: SourceTarget,
   { label, content }: SourceText,
 ): FusionWorkspaceState {
-  const edited = (sources: FusionSourceSnapshot[]) =>
-    sources.map((source) => (source.id === target.blockId ? { ...source, label, content } : source))
-  const isOther = (sources: FusionSourceSnapshot[] = []) =>
-    sources.some((source) => source.id === target.blockId && (source.label !== label || source.content !== content))
-
-  if ('staged' in target) return { ...board, stagedSources: edited(board.stagedSources) }
+  const edited = (sources: FusionSourceSnapshot[] = []) =>
+    sources.flatMap((source) => (source.id === target.blockId ? { ...source, label, content } : []))
+  if ('staged' in target) return edited(board.stagedSources).reduce(addStagedSource, board)
   if ('groupId' in target) {
-    if (!isOther(board.groups.find(({ id }) => id === target.groupId)?.macroSources)) return board
-    const changed = changeGroup(board, target.groupId, (group) => ({
-      ...group,
-      macroSources: edited(group.macroSources),
-    }))
-    return invalidateEpisodes(changed, episodeNumbersOfGroup(board, target.groupId))
+    const { macroSources } = board.groups.find(({ id }) => id === target.groupId) ?? {}
+    return edited(macroSources).reduce((held, block) => addMacroSource(held, target.groupId, block), board)
   }
-  if (!isOther(findEpisode(board, target.episodeNumber)?.sourceBlocks)) return board
-  const changed = changeEpisode(board, target.episodeNumber, (episode) => ({
-    ...episode,
-    sourceBlocks: edited(episode.sourceBlocks),
-  }))
-  return invalidateEpisodes(changed, [target.episodeNumber])
+  const { episodeNumber } = target
+  const blocks = edited(findEpisode(board, episodeNumber)?.sourceBlocks)
+  return blocks.reduce((held, block) => addSingleSource(held, episodeNumber, block), board)
 }
 
 /** A card is one thing wherever it stands: text and range change everywhere. */

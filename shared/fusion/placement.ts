@@ -57,13 +57,16 @@ export function draggedBlock(board: FusionWorkspaceState, drag: FusionDrag): Fus
   return (block?.cardId && findAdaptationCard(board, block.cardId)) || block
 }
 
+const put = (sources: FusionSourceSnapshot[], block: FusionSourceSnapshot): FusionSourceSnapshot[] =>
+  holdsSource(sources, block.id)
+    ? sources.map((source) => (source.id === block.id ? block : source))
+    : [...sources, block]
+
 /** One that is there with another text gives way: its book has been analysed anew, or the author has rewritten a copy. */
-function withSource(sources: FusionSourceSnapshot[], block: FusionSourceSnapshot): FusionSourceSnapshot[] {
-  const held = sources.find(({ id }) => id === block.id)
-  if (!held) return [...sources, block]
-  const isSame = held.label === block.label && held.content === block.content
-  return isSame ? sources : sources.map((source) => (source === held ? block : source))
-}
+const withSource = (sources: FusionSourceSnapshot[], block: FusionSourceSnapshot): FusionSourceSnapshot[] =>
+  sources.some(({ id, label, content }) => id === block.id && label === block.label && content === block.content)
+    ? sources
+    : put(sources, block)
 
 export function addStagedSource(board: FusionWorkspaceState, block: FusionSourceSnapshot): FusionWorkspaceState {
   const stagedSources = withSource(board.stagedSources, block)
@@ -161,26 +164,23 @@ export function placeAdaptationCard(
     groups: board.groups.map((group) => {
       const isCovered = group.endEpisode >= range.startUnit && group.startEpisode <= range.endUnit
       if (!isCovered) return withoutMacroSource(group, block.id)
-      const { macroSources } = group
       // The order of the cards says where in the group each is played.
-      return holdsSource(macroSources, block.id)
-        ? { ...group, macroSources: macroSources.map((source) => (source.id === block.id ? placed : source)) }
-        : { ...group, macroSources: [...macroSources, placed] }
+      return { ...group, macroSources: put(group.macroSources, placed) }
     }),
   }
   return withOutdated(board, cleared)
 }
 
-function addMacroSource(
+export function addMacroSource(
   board: FusionWorkspaceState,
   groupId: string,
   block: FusionSourceSnapshot,
 ): FusionWorkspaceState {
   const held = board.groups.find(({ id }) => id === groupId)?.macroSources ?? []
   const macroSources = withSource(held, block)
+  if (macroSources === held) return board
   const placed = changeGroup(board, groupId, (group) => staleGroup({ ...group, macroSources }))
-  const isRewritten = macroSources !== held && holdsSource(held, block.id)
-  return isRewritten ? invalidateEpisodes(placed, episodeNumbersOfGroup(board, groupId)) : placed
+  return holdsSource(held, block.id) ? invalidateEpisodes(placed, episodeNumbersOfGroup(board, groupId)) : placed
 }
 
 /** The block lies on the group of its first episode; its `singles` fill one episode each, also beyond that group. */

@@ -1,13 +1,20 @@
 // Whose word a stored text is. Only the author binds a request: with his texts, his cards, outline, world and opening as
 // they are now, also where an AI wrote them and he let them stand. All else is told as what it is, or not at all.
+import { CONVERSATION_TASKS } from '@shared/ai/task-kinds'
+import { isOneOf } from '@shared/values'
 import { isMadeByAgent } from './agent-documents'
 import { isAuditReport } from './audit-report'
 import { isReferenceDocument, ownerIdOf } from './reference-documents'
 import type { KnowledgeDocument } from './types'
 
-/** An audit's report, or what an assistant has filed: unasked or on the author's word, which nothing tells apart. */
+/**
+ * An audit's report, or what an assistant has filed: unasked or on the author's word, which nothing tells apart. What is saved
+ * out of a book's own conversation belongs to the book, whatever type it bears.
+ */
 export const isNote = (document: KnowledgeDocument): boolean =>
-  isAuditReport(document) || (isMadeByAgent(document) && !isReferenceDocument(document))
+  isAuditReport(document) ||
+  isOneOf(document.metadata.agentTask, CONVERSATION_TASKS) ||
+  (isMadeByAgent(document) && !isReferenceDocument(document))
 
 /** Stands above what an opening has laid down: authors change their plot and their people, and it tells the former ones. */
 export const rankOfPlan = (changes: readonly string[] = []): string =>

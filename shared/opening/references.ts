@@ -6,6 +6,7 @@ import { tellingFormerNames } from '@shared/characters/former-names'
 import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ProjectKind } from '@shared/projects/types'
+import { listed } from '@shared/text/listed'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { trimmedText } from '@shared/values'
@@ -17,8 +18,6 @@ export interface OpenEnds {
   /** These stand in a volume that they don't name. */
   outlineItems: string[]
 }
-
-const SHOWN_NAMES = 3
 
 /** A model repeats a title with other blanks, case or width of punctuation. */
 export const titleKey = (title: unknown): string => normalizeLookupKey(trimmedText(title))
@@ -129,15 +128,12 @@ export function findOpeningChapter<Chapter extends { title: string }>(
   return titleLookup(chapters, told)(title)[0] ?? findOutlineByTitle(chapters, title)
 }
 
-const listed = (names: readonly string[]) =>
-  names.slice(0, SHOWN_NAMES).join('、') + (names.length > SHOWN_NAMES ? ` 等 ${names.length} 条` : '')
-
 /** Blank when nothing is open. */
 export function describeOpenEnds({ relationships, outlineItems }: OpenEnds, kind: ProjectKind): string {
   const { outline, volume } = unitWordsOf(kind)
   return [
-    relationships.length > 0 && `这些关系找不到对应的人物，没有写入：${listed(relationships)}`,
-    outlineItems.length > 0 && `这些${outline}找不到所属的${volume}，请核对位置：${listed(outlineItems)}`,
+    relationships.length > 0 && `这些关系找不到对应的人物，没有写入：${listed(relationships, '条')}`,
+    outlineItems.length > 0 && `这些${outline}找不到所属的${volume}，请核对位置：${listed(outlineItems, '条')}`,
   ]
     .filter(Boolean)
     .join('；')

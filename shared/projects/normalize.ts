@@ -31,6 +31,7 @@ function commonFields(project: UnknownRecord) {
     storyboardCreative: project.storyboardCreative
       ? (parseStoryboardCreativeConfig(project.storyboardCreative) ?? undefined)
       : undefined,
+    formerIds: project.formerIds ? scalarTextList(project.formerIds) : undefined,
   }
 }
 

@@ -84,4 +84,6 @@ export interface ProjectRecord {
   chapterAssistantTemplates: ChapterAssistantTemplate[]
   selectedReferenceWorkIds: string[]
   storyboardCreative?: StoryboardCreativeConfig
+  /** Under which the archives had it that it has come through. */
+  formerIds?: string[]
 }

@@ -1,11 +1,12 @@
 // The spoken lines of an episode that repeat a line of their scene or are too long. The model decides which matter.
 import { readScriptLine } from '@shared/screenplay/script-line'
+import { spokenCharacters } from '@shared/screenplay/spoken-characters'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import {
   dialogueColonIndex,
   extractShortDramaDialogueTurns,
   type ShortDramaDialogueRisk,
   speakersOf,
-  spokenCharacters,
 } from '@shared/storyboard/dialogue'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { pairsOf } from '@shared/text/wording'
@@ -57,11 +58,11 @@ const normalizeSemantics = (text: string) => spokenCharacters(text.normalize('NF
 
 export function extractShortDramaDialogueUnits(text: string): ShortDramaDialogueUnit[] {
   let sceneId = 'scene-unknown'
-  return text.split(/\r?\n/).flatMap((rawLine, lineIndex) => {
-    const { heading } = readScriptLine(rawLine)
+  return spokenLines(text).flatMap(({ text: line, written: rawLine, at: lineIndex }) => {
+    const { heading } = readScriptLine(line)
     sceneId = heading?.number ?? heading?.place ?? sceneId
-    const [turn] = heading ? [] : extractShortDramaDialogueTurns(rawLine)
-    const [speaker, ...chorus] = turn ? speakersOf(rawLine.slice(0, dialogueColonIndex(rawLine))) : []
+    const [turn] = heading ? [] : extractShortDramaDialogueTurns(line)
+    const [speaker, ...chorus] = turn ? speakersOf(line.slice(0, dialogueColonIndex(line))) : []
     if (!turn || !speaker || chorus.length) return []
     const { spokenText, effectiveCharacters, risk } = turn
     return {

@@ -38,7 +38,8 @@ const ANY_MARKS = new RegExp(String.raw`^((?:${MARK}[\s/、·,]*)+)(.+)$`)
 /** The place stands in a line below. */
 const ONLY_MARKS = new RegExp(String.raw`^(?:${MARK}[\s/、·,]*){1,4}$`)
 const SIDE_HEADING = /^(?:INT\.?\/EXT|INT|EXT|[内外]景)\.?\s+(.+)$/i
-const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
+const TIME = '(?:DAY|NIGHT|MORNING|AFTERNOON|EVENING|DAWN|DUSK|(?:[A-Z]+ ){0,2}LATER|CONTINUOUS|SAME(?: TIME)?|日|夜)'
+const TRAILING_TIME = new RegExp(String.raw`(?:(?<!\s)\s*[-—–]\s*${TIME})+$|\(\s*(?:${TIME}|晨|昏)\s*\)$`, 'i')
 /** Behind a place: 酒店大堂 日 内, 酒店大堂（日/内）. */
 export const TRAILING_MARKS = new RegExp(
   String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${MARK}{1,2}){1,4}|(?<!\s)\s*\((?:${MARK}[\s/、·,]*){1,4}\))$`,

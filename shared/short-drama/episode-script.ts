@@ -1,5 +1,7 @@
 import { sceneOpenings } from '@shared/screenplay/script-line'
 import { isScriptFieldLabel } from '@shared/screenplay/speaker'
+import { countShortDramaDialogueCharacters, PARENTHETICAL } from '@shared/screenplay/spoken-characters'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 
@@ -35,7 +37,7 @@ export function readEpisodeScript(text: string): EpisodeScript {
     'bare-dialogue': [],
     other: [],
   }
-  const written = text.split('\n').map((line) => ({ text: plainLine(line) }))
+  const written = spokenLines(text).map((line) => ({ text: plainLine(line.text) }))
   const openings = new Set(sceneOpenings(written))
   for (const entry of written) {
     const line = entry.text
@@ -51,6 +53,6 @@ export function readEpisodeScript(text: string): EpisodeScript {
 
 /** What an actor has to say: without speaker, state, stage notes, blanks and punctuation. */
 export function countSpokenCharacters(dialogueLine: string): number {
-  const withoutNotes = dialogueLine.replace(/（[^）]{0,300}）/g, '')
-  return withoutNotes.slice(withoutNotes.indexOf('：') + 1).match(/[\p{L}\p{N}]/gu)?.length ?? 0
+  const withoutNotes = dialogueLine.replace(PARENTHETICAL, '')
+  return countShortDramaDialogueCharacters(withoutNotes.slice(withoutNotes.indexOf('：') + 1))
 }

@@ -1,9 +1,8 @@
 import type { AiTaskContext } from '@shared/ai/types'
-import { recordList, uniqueTrimmedList } from '@shared/values'
+import { asList, recordList, uniqueTrimmedList } from '@shared/values'
 
 export const NORMAL_STATE = '正常'
 
-/** The state knows a character by its name. An empty list stands for all characters. */
-export function extractCharacterIds(context: AiTaskContext): string[] {
-  return uniqueTrimmedList(recordList(context.characters).map(({ name }) => name))
-}
+/** Whom a request tells of, or only names. The state knows a character by its name. An empty list stands for all characters. */
+export const extractCharacterIds = ({ characters, characterNames }: AiTaskContext): string[] =>
+  uniqueTrimmedList([...recordList(characters).map(({ name }) => name), ...asList(characterNames)])

@@ -188,6 +188,12 @@ export function formatStoryStateForPrompt(
     lines(gapNote(gap, nameOf), rewritingNote(state, contextWindow)),
     section('角色当前状态', state.characterStates, characterLine(ageOf)),
     section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, rooms.threads), threadLine(nameOf)),
+    isForReading &&
+      section(
+        '作者的线索 (标题就是编号)',
+        state.authorThreads ?? [],
+        ({ title, description }) => `${title}: ${description}`,
+      ),
     section('关系网络', state.relationships.filter(tellsOfTie), relationshipLine(ageOf)),
     section('近期时间线', state.recentTimeline.filter(tellsSomething), timelineLine(nameOf)),
     section('世界规则', state.worldRules, ruleLine(nameOf)),
@@ -197,28 +203,16 @@ export function formatStoryStateForPrompt(
     .join('\n\n')
 }
 
-/** In characters. A plan has room for so little on every line. */
-const FOR_PLANS: Rooms = { threads: MAX_SHOWN_THREADS, lists: [60, 20], section: 1500 }
+/** In tokens. A plan tells no more of the state than a small line has room for. */
+const WINDOW_OF_PLANS = 32_000
 
-/**
- * For whoever plans on, and may name anybody: who is dead or hurt, how people stand, and what is open. Where they are and what
- * they hold will be otherwise by then.
- */
-export function formatStateForPlans(state: StoryStateContext): string {
-  const nameOf = chapterNames(state)
-  const section = sectionIn(FOR_PLANS, nameOf)
-  const hurt = state.characterStates.filter(({ physicalState }) => unlessNormal(physicalState))
-  return lines(
-    gapNote(findGap(state), nameOf),
-    section('伤亡', hurt, (one) => `${one.characterId}: ${one.physicalState}（${nameOf(one.chapterIndex)}）`),
-    section('活跃伏笔', state.activeForeshadowing.slice(0, FOR_PLANS.threads), threadLine(nameOf)),
-    section(
-      '关系网络',
-      state.relationships.filter(tellsOfTie),
-      relationshipLine(() => ''),
-    ),
+/** For whoever plans on, and may name anybody: of the people, those who are dead or hurt. */
+export const formatStateForPlans = (state: StoryStateContext): string =>
+  formatStoryStateForPrompt(
+    { ...state, characterStates: state.characterStates.filter(({ physicalState }) => unlessNormal(physicalState)) },
+    false,
+    WINDOW_OF_PLANS,
   )
-}
 
 /** In characters, of each who is named, and of each thread. */
 const FORMER_WOUNDS = 100

@@ -90,6 +90,8 @@ export interface StoryStateContext {
   recentTimeline: Told<TimelineEntry>[]
   worldRules: Told<WorldRule>[]
   activeClocks: Told<CountdownClock>[]
+  /** Open in 剧情线索, and in no record yet. Only a reading is shown them: requests have them from the page. */
+  authorThreads?: Told<{ title: string; description: string }>[]
   untoldChapters: UntoldChapter[]
   /** Who 我 is where the story is told in the first person. */
   narrator?: string

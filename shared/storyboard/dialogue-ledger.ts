@@ -1,7 +1,8 @@
 // The errors thrown here go back to the planning model as feedback.
+
 import { SAYS_NONE } from '@shared/ai/reply-values'
+import { countShortDramaDialogueCharacters } from '@shared/screenplay/spoken-characters'
 import { isRecord, trimmedText } from '@shared/values'
-import { countShortDramaDialogueCharacters } from './dialogue'
 import { cleanPlanText } from './plan-text'
 import { twoDigits } from './segments'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'

@@ -26,6 +26,8 @@ it.each([
   ['08:30 林晚抵达码头', undefined],
   ['7号：10点见', 4],
   ['路人1：3块钱', 3],
+  ['Mrs. O’Brien: (quietly) I can’t do this, not today, and you know it.', 15],
+  ['FADE IN: a kitchen at night', undefined],
 ])('counts the speech of %s as %s', (line, count) => {
   expect(extractShortDramaDialogueTurns(line)[0]?.effectiveCharacters).toBe(count)
 })

@@ -1,4 +1,6 @@
-import { isNoCharacter, isScriptFieldLabel, withoutAlignment } from '@shared/screenplay/speaker'
+import { isNoCharacter, isScriptFieldLabel, LATIN_NAME, withoutAlignment } from '@shared/screenplay/speaker'
+import { countShortDramaDialogueCharacters, PARENTHETICAL } from '@shared/screenplay/spoken-characters'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 
 export const SHORT_DRAMA_DIALOGUE_RECOMMENDED_MAX = 25
 export const SHORT_DRAMA_DIALOGUE_RISK_MIN = 31
@@ -28,21 +30,12 @@ export interface ShortDramaDialogueSummary {
 }
 
 const MAX_PREFIX_LENGTH = 42
-// Bounded, or each parenthesis that is never closed would be followed to the end of the text.
-const PARENTHETICAL = /（[^）]{0,300}）|\([^)]{0,300}\)/g
 // Only a prefix made of nothing else is a scene heading: 外婆, 夜华 and 内侍 do speak.
 const SCENE_MARKS = /^(?:[内外日夜]景?|[\s/／、·-])+$/
 /** （合唱）：啦啦啦 */
 const WHOLLY_IN_BRACKETS = /^[（(]([^（）()]+)[）)]$/
-const SPEAKER_SEPARATOR = /[、，,/／&＆+＋]/
+const SPEAKER_SEPARATOR = /[、，,/／&＆+＋]| and /i
 const SPEAKER_NAME = /^[\p{L}\p{N}·・\-—_]{1,20}$/u
-
-/** The letters and digits that are said aloud; directions in parentheses are not. */
-export function spokenCharacters(text: string): string[] {
-  return text.replace(PARENTHETICAL, '').match(/[\p{L}\p{N}]/gu) ?? []
-}
-
-export const countShortDramaDialogueCharacters = (text: string) => spokenCharacters(text).length
 
 export function resolveShortDramaDialogueLengthRisk(characters: number): ShortDramaDialogueRisk {
   if (characters >= SHORT_DRAMA_DIALOGUE_CRITICAL_MIN) return 'critical'
@@ -78,12 +71,12 @@ export function speakersOf(value: string): string[] {
   // Commercials have a VO that belongs to nobody.
   if (isNoCharacter(prefix)) return [prefix]
   const label = prefix
-    .replace(/(?:OS|VO)$/i, '')
+    .replace(/(?<![a-z])(?:OS|VO)$/i, '')
     .replace(PARENTHETICAL, '')
     .trim()
   if (isNonSpeechLabel(label)) return []
   const names = label.split(SPEAKER_SEPARATOR).map((name) => name.trim())
-  return names.every((name) => SPEAKER_NAME.test(name)) ? names : []
+  return names.every((name) => SPEAKER_NAME.test(name) || LATIN_NAME.test(name)) ? names : []
 }
 
 export const isDialoguePrefix = (value: string) => speakersOf(value).length > 0
@@ -98,8 +91,8 @@ function wholeLineAsSpeech(line: string): string {
 }
 
 function readTurns(text: string, speechOf: (line: string) => string): ShortDramaDialogueTurn[] {
-  return text.split(/\r?\n/).flatMap((rawLine, lineIndex) => {
-    const spokenText = speechOf(rawLine.trim())
+  return spokenLines(text).flatMap(({ text, written: rawLine, at: lineIndex }) => {
+    const spokenText = speechOf(text.trim())
     if (!spokenText) return []
     const effectiveCharacters = countShortDramaDialogueCharacters(spokenText)
     const seconds = effectiveCharacters / SHORT_DRAMA_DIALOGUE_ESTIMATED_CHARS_PER_SECOND

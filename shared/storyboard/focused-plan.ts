@@ -1,5 +1,6 @@
 // The first stage of the focused route. The errors thrown here go back to the planning model as feedback.
 import { findWholeRecord } from '@shared/ai/extract-json'
+import { listed } from '@shared/text/listed'
 import { asList, asRecord, cutText, isRecord, scalarText, uniqueBy } from '@shared/values'
 import { STORYBOARD_MODULES } from './catalog'
 import { validateDialogueAllocation } from './dialogue-ledger'
@@ -30,7 +31,6 @@ export interface StoryboardFocusedPlan {
 
 type Dialogue = readonly StoryboardDialogueLedgerEntry[]
 
-const MAX_NAMED_LINES = 10
 const QUOTED_LENGTH = 15
 
 export function shouldUseFocusedTwoStageRouting(options: StoryboardOptions): StoryboardRoutingDecision {
@@ -97,10 +97,6 @@ function readLedger(value: unknown, options: StoryboardOptions, expected?: Dialo
   return readFocusedLedger(lines, options)
 }
 
-function named(lines: readonly string[]): string {
-  return lines.slice(0, MAX_NAMED_LINES).join('、') + (lines.length > MAX_NAMED_LINES ? ` 等 ${lines.length} 条` : '')
-}
-
 const lineNumber = (id = '') => Number(id.slice(1))
 
 /** Segments speak in rising order, so a line between two of a segment's own can only be that segment's. */
@@ -132,7 +128,7 @@ export function parseStoryboardFocusedPlan(
   const allocated = validateDialogueAllocation(planned)
   const ledgerIds = new Set(ledger?.map(({ id }) => id))
   const unknown = ledger ? [...allocated].filter((id) => !ledgerIds.has(id)) : []
-  if (unknown.length) throw new Error(`阶段1台词分桶引用了台词账本中没有的编号：${named(unknown)}。`)
+  if (unknown.length) throw new Error(`阶段1台词分桶引用了台词账本中没有的编号：${listed(unknown, '条', 10)}。`)
 
   const segments = withLedgerCounts(withLinesBetween(planned, ledger), ledger)
   // Where no line has its segment, an empty ledger would tell every batch that nobody speaks.
@@ -147,7 +143,9 @@ export function parseStoryboardFocusedPlan(
     segments,
     batches,
     ...(unspoken.length > 0 && {
-      bucketingWarnings: [`台词 ${named(unspoken.map(quoted))} 未分配到任何视频段，请在成稿后核对是否遗漏。`],
+      bucketingWarnings: [
+        `台词 ${listed(unspoken.map(quoted), '条', 10)} 未分配到任何视频段，请在成稿后核对是否遗漏。`,
+      ],
     }),
   }
 }

@@ -21,6 +21,15 @@ const STORYBOARD = [
   ...['<h2>视频编号 02｜车窗</h2>', '<p>周叙：“罗曼，你下来。”</p>'],
   ...['<h2>视频编号 03｜炒茶</h2>', '<p>林禾：“火大了。”</p>'],
 ].join('')
+const ENGLISH = [
+  ...['INT. KITCHEN - DAY', '', 'Mia turns to the window.', ''],
+  ...['GRANDMA ROSE (V.O.)', '(softly)', 'Smile, Mia! You are about to', 'become a Whitmore.', ''],
+  ...['MIA', 'I can’t do this.'],
+]
+const CLIPS =
+  '<h2>视频编号 01｜Window</h2><p>Grandma Rose：“Smile, Mia! You are about to become a Whitmore.”</p>' +
+  '<h2>视频编号 02｜No</h2><p>Mia：“I can’t do this.”</p>'
+
 const RENAMED = [['罗安', '罗曼']] as const
 const storyboard = aParallelDocument({
   ...sourceFieldsOf(SCRIPT),
@@ -37,10 +46,34 @@ it('costs only the clips that say the old name', () => {
   expect(isOfScript(storyboard, spoken, RENAMED)).toBe(true)
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(spoken) }, SCRIPT, RENAMED)).toBe(true)
   expect(isOfScript(storyboard, SCRIPT.replace('7-3', '7-4'), [])).toBe(true)
+  // A head with nothing below it.
+  expect(isOfScript(storyboard, SCRIPT.replace('7-3', '7-3 江边 夜 外\n7-4'), [])).toBe(true)
   // Only the card has the new name so far.
   expect(isOfScript(storyboard, SCRIPT, RENAMED)).toBe(true)
 
   const report = reportOnScript(storyboard, now, RENAMED)!
   const sourceText = findSourceWith(report, storyboard, now, RENAMED, 2)!
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(sourceText) }, now, [])).toBe(true)
+})
+
+it.each([
+  ['on lines of their own', ENGLISH.join('\n')],
+  ['without blank lines', ENGLISH.filter(Boolean).join('\n').replace('to\nbecome', 'to become')],
+  [
+    'before a colon',
+    'INT. KITCHEN - DAY\nGrandma Rose: (softly) Smile, Mia! You are about to become a Whitmore.\nMia: I can’t do this.',
+  ],
+])('costs the clip that says the old name in an English script, with its speakers %s', (_, script) => {
+  const made = { ...storyboard, ...sourceFieldsOf(script), content: CLIPS }
+  const now = script.replaceAll('Mia', 'Nora').replaceAll('MIA', 'NORA')
+  expect(isOfScript(made, now, [['Nora', 'Mia']])).toBe(false)
+  expect(findRenewal(made, now, [['Nora', 'Mia']])).toEqual([1])
+  const unsaid = now.replace('Smile, Nora', 'Smile, Mia')
+  expect(isOfScript(made, unsaid, [['Nora', 'Mia']])).toBe(true)
+})
+
+it('notices the old name also in what somebody without a name says', () => {
+  const script = 'INT. KITCHEN - DAY\nan old woman: Smile, Mia!'
+  const made = { ...storyboard, ...sourceFieldsOf(script), content: CLIPS }
+  expect(isOfScript(made, script.replace('Mia', 'Nora'), [['Nora', 'Mia']])).toBe(false)
 })

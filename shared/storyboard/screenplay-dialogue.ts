@@ -2,15 +2,11 @@
 import { peopleKnownIn } from '@shared/screenplay/known-people'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { mayBeName, parseEpisodeSpeaker } from '@shared/screenplay/speaker'
+import { countShortDramaDialogueCharacters, isInWords, WORD_LENGTH } from '@shared/screenplay/spoken-characters'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { toSimplified } from '@shared/text/script'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
-import {
-  countShortDramaDialogueCharacters,
-  dialogueColonIndex,
-  isDialoguePrefix,
-  isNonSpeechLabel,
-  stripMarkdownEmphasis,
-} from './dialogue'
+import { dialogueColonIndex, isDialoguePrefix, isNonSpeechLabel, stripMarkdownEmphasis } from './dialogue'
 import { dialogueIdOf } from './dialogue-ledger'
 import type { StoryboardDialogueLedgerEntry } from './types'
 
@@ -49,7 +45,8 @@ export const isSpoken = (line: string): boolean => [OPENING_QUOTE, SPOKEN].some(
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
 const DIRECTION = /((?<!（)（[^）]*）|(?<!\()\([^)]*\))/
-const PAUSE = /[，。！？；、…—]$/
+/** A word has its mark with it. */
+const PAUSE = /[，。！？；、…—]$|\S[,.!?;]$/
 
 /** Actions, headings of any kind and fields such as "场景：". */
 export function isNonSpeechLine(line: string): boolean {
@@ -107,27 +104,28 @@ function readScreenplayDialogue(source: string): { turns: ScreenplayDialogueTurn
   let open: (typeof turns)[number] | undefined
   let isBelowName = false
   let isQuoted = false
-  const lines = source.split(/\r?\n/)
+  const read = spokenLines(source)
+  const lines = read.map(({ text }) => text)
   const isField = fieldReader(lines)
-  for (const [index, raw] of lines.entries()) {
-    const text = raw.trim()
+  for (const [index, { at }] of read.entries()) {
+    const text = lines[index]?.trim() ?? ''
     const colon = dialogueColonIndex(text)
     const prefix = text.slice(0, Math.max(0, colon))
     const isSilent = !text || isNonSpeechLine(text)
     if (isDialoguePrefix(prefix) || (!isSilent && parseEpisodeSpeaker(stripMarkdownEmphasis(prefix), mayBeName))) {
       // In "**林晚：** 你来了" the bold marks close after the colon.
       const speech = text.slice(colon + 1).replace(/^(?:\*\*(?=\s))?\s*/, '')
-      open = { speaker: speakerKey(prefix), text: speech, line: index + 1 }
+      open = { speaker: speakerKey(prefix), text: speech, line: at + 1 }
       isBelowName = !spokenWords(speech)
       const next = lines.slice(index + 1, index + MAX_QUOTED_LINES)
       isQuoted = OPEN_QUOTATION.test(speech) && CLOSES_QUOTATION.test(next.join('\n'))
       if (!isField(index)) turns.push(open)
     } else if (isSilent) open = undefined
-    else if (prefix) fault ??= formatError(index + 1, '说话人格式无法识别')
+    else if (prefix) fault ??= formatError(at + 1, '说话人格式无法识别')
     else if (open) {
       const isSpeech = isSpoken(text) || GOES_ON.test(open.text) || (isQuoted && OPEN_QUOTATION.test(open.text))
       if (hasMarkedActions || isBelowName || isSpeech) open.text += `\n${text}`
-    } else if (OPENING_QUOTE.test(text)) fault ??= formatError(index + 1, '台词缺少说话人')
+    } else if (OPENING_QUOTE.test(text)) fault ??= formatError(at + 1, '台词缺少说话人')
   }
   const spoken = turns.flatMap((turn) => {
     const text = spokenWords(turn.text.trim())
@@ -157,15 +155,17 @@ interface Boundary {
 /** Where a turn may be cut: behind each character, but never inside a direction. */
 function boundariesOf(text: string): Boundary[] {
   const graphemes = new Intl.Segmenter('zh', { granularity: 'grapheme' })
-  const tokens = text
-    .split(DIRECTION)
-    .flatMap((piece, index) => (index % 2 ? piece : Array.from(graphemes.segment(piece), ({ segment }) => segment)))
+  const areWords = isInWords(text)
+  const cut = (piece: string) =>
+    areWords ? (piece.match(/\s*\S+|\s+$/g) ?? []) : Array.from(graphemes.segment(piece), ({ segment }) => segment)
+  const tokens = text.split(DIRECTION).flatMap((piece, index) => (index % 2 ? piece : cut(piece)))
   let end = 0
   let count = 0
   return tokens.map((token) => {
     end += token.length
-    count += countShortDramaDialogueCharacters(token)
-    return { end, count, isPause: PAUSE.test(token) }
+    const spoken = countShortDramaDialogueCharacters(token)
+    count += areWords ? Math.sign(spoken) * WORD_LENGTH : spoken
+    return { end, count: Math.round(count), isPause: PAUSE.test(token) }
   })
 }
 

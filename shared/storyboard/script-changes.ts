@@ -5,7 +5,7 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { storyboardIssueVideos } from './check-shots'
 import { isCheckedAgainst } from './check-text'
 import { analyzeShortDramaDialogueText } from './dialogue'
-import { withPresentNames } from './present-names'
+import { isOfScript, withPresentNames } from './present-names'
 import { estimateStoryboardSegmentCount } from './screenplay-plan'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
@@ -67,6 +67,11 @@ function findScriptChanges(document: ChapterParallelDocument, script: string): S
   ]
 }
 
+/** Whether a storyboard is of the script as it is, or was corrected by hand wherever that had changed. */
+export const isOfToday = (document: ChapterParallelDocument, script: string, renamed: Renamed): boolean =>
+  isOfScript(document, script, renamed) ||
+  findScriptChanges(withPresentNames(document, script, renamed), script)?.length === 0
+
 /** What is known of a storyboard on the script as it is: its report, or else what has changed since it was made. */
 export function reportOnScript(
   held: ChapterParallelDocument,
@@ -106,6 +111,7 @@ export function findRenewal(
   script: string,
   renamed: Renamed,
 ): number[] | 'rest' | 'all' {
+  if (isOfScript(held, script, renamed)) return []
   const document = withPresentNames(held, script, renamed)
   const changes = findScriptChanges(document, script)
   if (!changes) return 'all'

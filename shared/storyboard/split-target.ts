@@ -9,7 +9,7 @@ import type { StoryboardDuration } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { isConflictCopy } from '@shared/text/title-marks'
-import { uniqueId } from '@shared/values'
+import { isSameValue, uniqueId } from '@shared/values'
 
 export type SplitSkill = Pick<SkillDefinition, 'id' | 'name' | 'version' | 'scope'>
 
@@ -26,11 +26,16 @@ export interface SplitTarget {
   workingId: string
 }
 
-/** What a document was ordered with, to be compared. Its text may have changed since. */
-export const orderOf = (made: Partial<ChapterParallelDocument>) => [
-  ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || ''],
+type SplitOrder = Partial<ChapterParallelDocument>
+
+export const orderOf = (made: SplitOrder) => [
+  ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || '', made.visualStyle],
   parseStoryboardOptionsSnapshot(made.storyboardOptions),
 ]
+
+/** Whether a document was ordered alike. Its text may have changed since. Of earlier ones nobody knows the style. */
+export const isOfOrder = (made: SplitOrder, order: SplitOrder): boolean =>
+  isSameValue(orderOf(made), orderOf({ ...order, visualStyle: made.visualStyle && order.visualStyle }))
 
 interface SplitPlace {
   chapterId: string

@@ -1,8 +1,8 @@
 // What can be found wrong with a storyboard without asking a model.
+import { countShortDramaDialogueCharacters } from '@shared/screenplay/spoken-characters'
 import { errorMessage } from '@shared/values'
 import { assertStoryboardCheckable, storyboardShotId } from './check-shots'
 import { CLOTHES } from './clothes'
-import { countShortDramaDialogueCharacters } from './dialogue'
 import { assertStoryboard45OutlineMatches, storyboard45SecondLayoutIssue } from './long-segments'
 import { getStoryboardShotPacingLimits, isStoryboardShotDurationAllowed } from './pacing'
 import { findSelfCheckHeading, splitStoryboardVideoBlocks, twoDigits } from './segments'

@@ -233,6 +233,7 @@ export const FULL_LIBRARY = aPayload(
         lastEdited: times.updatedAt,
         cover: image('cover'),
         selectedReferenceWorkIds: ['work-1'],
+        formerIds: ['project-before'],
         storyboardCreative: normalizeStoryboardCreativeConfig({
           version: 1,
           genre: STORYBOARD_GENRES[0].id,

@@ -1,5 +1,6 @@
 import { trimmedText } from '@shared/values'
 import {
+  ENGLISH_NUMBER,
   extractEnglishEpisodeNumber,
   NO_OTHER_UNIT,
   NO_OTHER_WORD,
@@ -10,7 +11,7 @@ import { readUnitTitle } from './unit-titles'
 
 /** Not only at the head, which `readUnitTitle` reads: 《夜渡》第9集. There 回 and 话 are mostly other words. */
 const ANY_UNIT = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}[章节集]${NO_OTHER_UNIT}`)
-const ENGLISH_TITLE = /^(?:Episode\s+|EP\.?\s*)[0-9０-９]+\s*[：:·｜|\-—]?\s*(.*)$/i
+const ENGLISH_TITLE = new RegExp(`^(?:Episode\\s+|EP\\.?\\s*)${ENGLISH_NUMBER}\\s*[：:·｜|\\-—]?\\s*(.*)$`, 'i')
 const CANONICAL_TITLE = /^第[1-9]\d{0,8}集：\S.*$/
 const PROLOGUE_TITLE = /^第\s*[0０零〇○]+\s*集/
 

@@ -1,7 +1,8 @@
 // Which lines of a manuscript or an outline open a volume or a unit (a chapter or an episode).
 import type { ProjectKind } from '@shared/projects/types'
+import { isForeign, wholeWords } from './language'
 import { NAMELESS_PRELUDE, PRELUDE_NAME, UNIT_NAME } from './unit-names'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from './unit-numbers'
+import { ENGLISH_NUMBER, UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from './unit-numbers'
 import { BEFORE_NAME, readUnitTitle } from './unit-titles'
 
 interface UnitHeading {
@@ -28,7 +29,7 @@ const DECORATION = /^(?:[\s#*+•-]|\d+[.)]\s){1,200}/
 /** Markdown also takes marks behind a heading. */
 const CLOSING_MARKS = /(?<=\s)#+$/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
-const ENGLISH_EPISODE = /^Episode\s+(\d+)/i
+const ENGLISH_EPISODE = new RegExp(`^Episode\\s+(${ENGLISH_NUMBER})`, 'i')
 const PRELUDE = new RegExp(`^(?:${PRELUDE_NAME}|Prologue)(?:$|[：:、.\\-—–\\s])`, 'i')
 const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
   novel: new RegExp(`^(?:第\\s*${NUMBER}\\s*卷|卷\\s*${NUMBER})`),
@@ -107,7 +108,7 @@ function splitUnitHeading(line: string, kind: ProjectKind, isPlan = false): Head
   // 第3集的伏笔 speaks of it.
   if (/^的(?!士)/.test(words)) return undefined
   return {
-    prefix: episode ? `第${Number(episode[1]) || 1}集` : label.replace(/\s+/g, ''),
+    prefix: episode ? `第${parseUnitNumberToken(episode[1] ?? '') ?? 1}集` : label.replace(/\s+/g, ''),
     rest: words.replace(BEFORE_NAME, ''),
     isSentence: !line.trimStart().startsWith('#') && runsOnAsSentence(words),
   }
@@ -146,12 +147,22 @@ const TOLD_ON = /[！？!?][^！？!?”」]+$|[。；;]$/
 const NAME_AND_PLOT =
   /^([^，,。！？!?；;：:—“”「」]{1,20}?)\s*(?:[：:]|—+|--+|\s-\s)\s*(?![“「])(.*[，,。；;].*|.{16,})$/
 
+/** Of a title in English. */
+const LONGEST_IN_WORDS = 60
+
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
   const parts = splitUnitHeading(line, kind, true)
   const heading = parts && headingOf(parts)
   if (!heading || !parts?.rest) return heading
   const { prefix, rest, isSentence } = parts
+  if (isForeign(rest, 2)) {
+    const [sentence = ''] = rest.split(/(?<=[.!?;])\s+/)
+    const title = wholeWords(sentence, LONGEST_IN_WORDS)
+    return title === rest
+      ? { ...heading, isSentence }
+      : { title: `${prefix}：${title}`, inlineContent: rest, isSentence }
+  }
   const [, name, plot] = NAME_AND_PLOT.exec(rest) ?? []
   if (name && plot) return { title: `${prefix}：${name}`, inlineContent: plot, isSentence }
   const mark = rest.search(CLAUSE_MARK)

@@ -37,17 +37,14 @@ const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
  * it is short, and tells of nobody whom the book knows.
  */
 export function createAsideTests(titles: readonly string[], tellsStory: (text: string) => boolean = () => true) {
-  const isCalled = (title: string, ...names: RegExp[]) =>
-    !readUnitTitle(title) && names.some((name) => name.test(title))
-  const story = titles.filter((title) => !isCalled(title, TO_READERS, SIDE_STORY))
-  const isNumbered = story.filter(readUnitTitle).length > story.length / 2
-  const testFor = (names: RegExp) => (title: string) => isNumbered && isCalled(title, names)
-  const isSideStory = testFor(SIDE_STORY)
-  const isCalledNotice = testFor(TO_READERS)
-  const isUncalled = (title: string) =>
-    isNumbered && !(readUnitTitle(title) || isNamedUnit(title) || isSideStory(title))
+  const unnumbered = titles.filter((title) => !readUnitTitle(title))
+  const ofStory = unnumbered.filter((title) => !TO_READERS.test(title) && !SIDE_STORY.test(title))
+  const isNumbered = titles.length - unnumbered.length > ofStory.length
+  const standsOut = (title: string) => isNumbered && !readUnitTitle(title)
+  const isSideStory = (title: string) => standsOut(title) && SIDE_STORY.test(title)
+  const isOfNobody = (text: string) => text !== '' && text.length < LONGEST_NOTICE && !tellsStory(text)
   const isNotice = (title: string, text = '') =>
-    isCalledNotice(title) || (text !== '' && text.length < LONGEST_NOTICE && isUncalled(title) && !tellsStory(text))
+    standsOut(title) && (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isOfNobody(text)))
   return { isNotice, isSideStory }
 }
 

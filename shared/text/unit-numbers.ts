@@ -24,7 +24,14 @@ const UNITS = new Map([
 ])
 /** As in 一〇五. 两 never stands in such a number: 两三 are two or three. */
 const DIGIT_BY_DIGIT = /^[\d零〇○一二三四五六七八九]{2,}$/
-const ENGLISH_EPISODE = /(?:Episode\s+|^\s*EP\.?\s*)([0-9０-９]+)(?![\w０-９])/i
+const ENGLISH_NUMERALS =
+  'zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen twenty thirty forty fifty sixty seventy eighty ninety'.split(
+    ' ',
+  )
+const ENGLISH_NUMERAL = `(?:${ENGLISH_NUMERALS.join('|')})`
+/** Pattern source of the number in Episode 12 or EPISODE TWENTY-ONE. */
+export const ENGLISH_NUMBER = `(?:[0-9０-９]+|${ENGLISH_NUMERAL}(?:-${ENGLISH_NUMERAL})?)(?![\\w０-９])`
+const ENGLISH_EPISODE = new RegExp(`(?:Episode\\s+|^\\s*EP\\.?\\s*)(${ENGLISH_NUMBER})`, 'i')
 
 const unitPatterns = new Map<string, RegExp>()
 
@@ -112,6 +119,8 @@ export function readTypedNumber(text: string): number | undefined {
 /** A positive whole number in ASCII or full-width digits or Chinese numerals, which may stand for digits: 一〇五 is 105. */
 export function parseUnitNumberToken(token: string): number | undefined {
   const text = toAsciiDigits(token.trim())
+  const words = text.split('-').map((word) => ENGLISH_NUMERALS.indexOf(word.toLowerCase()))
+  if (words.every((at) => at > 0)) return words.reduce((sum, at) => sum + (at < 20 ? at : (at - 18) * 10), 0)
   const digits = DIGIT_BY_DIGIT.test(text) ? text.replace(/\D/g, (digit) => `${DIGITS.get(digit)}`) : text
   const number = /^\d+$/.test(digits) ? Number(digits) : parseChineseInteger(digits)
   return number && Number.isSafeInteger(number) ? number : undefined

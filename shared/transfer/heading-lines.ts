@@ -13,7 +13,8 @@ const BEFORE_NUMBER = new RegExp(
 )
 const LEAST_REPEATS = 2
 /** EP01, but not EP01-2, which is a scene. */
-const EPISODE_MARK = /^([^\S\n]*(?:#+[^\S\n]*)?(?:\*\*)?[【[]?)EP[.\s]?0*(\d{1,4})(?![\w.]|[^\S\n]*[-–—][^\S\n]*\d)/gim
+const EPISODE_MARK =
+  /^([^\S\n]*(?:#+[^\S\n]*)?(?:\*\*)?[【[]?)EP\.?[^\S\n]?0*(\d{1,4})(?![\w.]|[^\S\n]*[-–—][^\S\n]*\d)/gim
 const CLOSING_BRACKETS = new Map(
   ['【】', '［］', '[]', '（）', '()', '《》'].map((pair) => [pair.charAt(0), pair.charAt(1)]),
 )

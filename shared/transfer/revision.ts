@@ -2,6 +2,7 @@
 import { ownNameOf, uniquePairs } from '@shared/chapters/reimport'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { listed } from '@shared/text/listed'
 import type { UnitWords } from '@shared/text/unit-words'
 import { findTwins } from './known-chapters'
 
@@ -129,11 +130,6 @@ export function matchRevision(
   matchByNeighbours(held, imported, matches)
   return matches
 }
-
-const MAX_NAMED = 5
-
-const listed = (names: readonly string[], counter: string) =>
-  names.slice(0, MAX_NAMED).join('、') + (names.length > MAX_NAMED ? `等 ${names.length} ${counter}` : '')
 
 const listTitles = (chapters: readonly Titled[], counter: string) =>
   listed(

@@ -329,6 +329,8 @@ test.each([
   ['English numbers', 'EP01 退婚\n她走了。\nEP02 反击\n她回来了。'],
   ['bold English numbers', '**EP01：退婚**\n她走了。\n\n**EP02：反击**\n她回来了。'],
   ['bracketed English numbers', '【EP01】退婚\n她走了。\n【EP02】反击\n她回来了。'],
+  ['English numbers with a dot', 'EP. 1 退婚\n她走了。\nEP. 2 反击\n她回来了。'],
+  ['English numerals', 'EPISODE ONE: 退婚\n她走了。\nEPISODE TWO: 反击\n她回来了。'],
   ['rows parted by tabs', '集数\t标题\t剧情\n第1集\t退婚\t她走了。\n第2集\t反击\t她回来了。'],
   ['numbered rows without a header', '1\t退婚\t她走了。\n2\t反击\t她回来了。'],
   [

@@ -47,7 +47,7 @@ export class Author {
   /** Whole texts that gave way to others, or that he has saved. */
   kept: { id: string; text: string }[] = []
   /** What was made from texts: by chapter, the text that it had. */
-  readonly made: Record<keyof OutdatedChapters | 'states', Map<string, string>> = {
+  readonly made: Record<Exclude<keyof OutdatedChapters, 'outgrown'> | 'states', Map<string, string>> = {
     reviews: new Map(),
     humanized: new Map(),
     storyboards: new Map(),

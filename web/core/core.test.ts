@@ -106,7 +106,7 @@ test('an action carries its fields and keeps what a failure says beyond its text
   expect(await api.deleteLocalProject?.({ projectId: 'p1' })).toEqual(refusal)
   await api.cancelReferenceNovelBook?.('b1')
   expect(sent).toEqual([
-    ['/api/vq-web/workspace', { action: 'deleteLocalProject', projectId: 'p1' }],
+    ['/api/vq-web/workspace', { action: 'deleteProject', projectId: 'p1' }],
     ['/api/vq-web/corpus', { action: 'cancelReferenceNovelBook', payload: 'b1' }],
   ])
 })

@@ -14,7 +14,7 @@ import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
 import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStateForPlans, formatStoryStateForPrompt, rewritingNote } from '@shared/story-state/prompt-text'
-import type { StoryStateContext } from '@shared/story-state/types'
+import type { ForeshadowingState, StoryStateContext } from '@shared/story-state/types'
 import { asRecord, finiteNumber, isOneOf, recordList, scalarTextList, trimmedList, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
 import { passagesAbout } from './passages'
@@ -85,19 +85,22 @@ export function createContextEnrichment(
     delete context.passagesBlock
     const isAudit = task === 'story-deep-audit'
     const isHybrid = isOneOf(task, HYBRID_RETRIEVAL_TASKS)
-    const isToldWhole = isAudit || isHybrid
-    const isPlaced = placeOf(context) !== undefined
-    const threads = recordList(context.plotThreads)
-    if (!(asked || isToldWhole || isPlaced || threads.length > 0)) return
     try {
       const db = await openDatabase()
-      const isToldState = isAudit || (usesStoryState(request) && (isHybrid || isPlaced))
-      const state = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
-      if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
+      const isToldState = isAudit || (usesStoryState(request) && (isHybrid || placeOf(context) !== undefined))
+      const held = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
       const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
-      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, state, cards, quotedIn(context)) : ''
+      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, held, cards, quotedIn(context)) : ''
+      const threads = recordList(context.plotThreads)
+      if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
+      // The page tells those of the author.
+      const isTold = ({ foreshadowingId }: ForeshadowingState) => threads.some(({ title }) => title === foreshadowingId)
+      const state = held && {
+        ...held,
+        activeForeshadowing: held.activeForeshadowing.filter((thread) => !isTold(thread)),
+      }
       // Others are told so with the state as a whole. What is planned of nobody yet may be about anybody.
-      const partly = isToldWhole ? undefined : state
+      const partly = isAudit || isHybrid ? undefined : state
       const standing =
         partly && (asked ? passages && rewritingNote(partly, contextWindow) : formatStateForPlans(partly))
       setBlock(context, 'passagesBlock', lines(standing, passages))

@@ -63,6 +63,13 @@ describe("a project's documents", () => {
     ['a canon fact without a match', {}, query, 1],
     ['another kind with a faint match', { sourceType: 'video-analysis', content: '医院' }, query, 0],
     ['another kind with a matching title', { sourceType: 'video-analysis', title: '医院' }, query, 1],
+    ['a reference of another book', { sourceType: 'reference-setting-system', title: '医院' }, query, 0],
+    [
+      'what the book’s own conversation has kept, though it bears that type',
+      { sourceType: 'reference-setting-system', title: '医院', metadata: { agentTask: 'global-assistant' } },
+      query,
+      1,
+    ],
     ['a task without words', {}, {}, 0],
     ['a task without a project', { projectId: '' }, { ...query, projectId: '' }, 0],
   ] as const)('%s', (_case, members, context, count) => {

@@ -184,7 +184,8 @@ export function createKnowledgeRetrieval(
     if (!library) return { usedKnowledge: [] }
     const projectId = trimmedText(context.projectId)
     const references = buildSelectedReferenceKnowledge(context, library, projectId)
-    const isOwn = (document: KnowledgeDocument) => document.projectId === projectId && !isReferenceDocument(document)
+    const isOwn = (document: KnowledgeDocument) =>
+      document.projectId === projectId && (isNote(document) || !isReferenceDocument(document))
     const isShared = projectId !== '' && isTicked(context.enabledContextModules, 'knowledge')
     const own = isShared ? library.knowledgeDocuments.filter(isOwn) : []
     // A draft would write the audit's advice into the book. The chapter's assistant, which also writes, can read it.

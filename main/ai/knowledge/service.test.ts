@@ -133,6 +133,21 @@ describe('after a draft', () => {
     expect(requests().map(({ body }) => body.projectId)).toEqual(Array(6).fill('p1'))
   })
 
+  it('a thread of the author is told once, open until a chapter has closed it, and who died though only his name is told', async () => {
+    const thread = { title: '铜钟', description: '没有钟舌', status: 'open', openedInChapterId: '' } as const
+    const characters = ['沈砚', '罗七'].map((name) => aCharacter({ id: name, name }))
+    const { draft } = await start(aPayload({ chapters, characters, plotThreads: [{ ...thread, id: 't', tags: [] }] }))
+    const told = { plotThreads: [thread], characterNames: ['沈砚', '罗七'] }
+    const died = { characters_updated: [{ character_id: '罗七', changes: { physical_state: '死亡' } }] }
+    const advanced = { foreshadowing_delta: { advanced: [{ id: '铜钟', clue: '敲不响' }] } }
+    const { extractionPrompt } = await draft(1, { json: { ...died, ...advanced } }, told)
+    expect(extractionPrompt).toContain('- 铜钟: 没有钟舌')
+    const { prompt } = await draft(2, { json: { foreshadowing_delta: { resolved: [{ id: '铜钟' }] } } }, told)
+    expect(prompt.match(/没有钟舌.*/g)).toEqual(['没有钟舌'])
+    expect(prompt).toContain('罗七: 位置[未知], 身体[死亡]')
+    expect((await draft(3, undefined, told)).prompt).toMatch(/没有钟舌（AI 从前文读出：已在《.+》收尾）/)
+  })
+
   it('the panel lists no thread that its author has deleted', async () => {
     const deleted = { plotThreads: { 蓝布遗信: { name: '蓝布遗信', deletedAt: '2026-03-01' } } }
     const { draft, readState } = await start(aPayload({ chapters, assetExtractionState: { deleted } }))

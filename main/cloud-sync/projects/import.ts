@@ -185,8 +185,9 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
         },
       })
     } catch (error) {
-      report('failed', { error: failureText(error, '上传资源失败') })
-      throw error
+      const reason = failureText(error, '上传资源失败')
+      report('failed', { error: reason })
+      throw new Error(`作品已加入团队云，有文件没传上去，稍后会自动再传。${reason}`, { cause: error })
     } finally {
       // The next run tries again what failed.
       context.schedule({ reason: 'import-assets-complete', projectId, immediate: true })

@@ -222,21 +222,27 @@ it('a team’s work that only bears the id of a private one is not joined with i
   }
 })
 
-it('a work that the team has under another id is uploaded a second time only when its author agrees', async () => {
-  const { cloud, addMachine } = await startSharedCloud()
-  const a = await addMachine('甲', drama())
-  await a.channels.invoke('importLocalCloudProject', { projectId: 'p1', userConfirmed: true, ownerType: 'team' })
-  const { projects, workspaces, ...library } = drama()
-  // As an archive makes it.
-  const own = { ...library, projects: [{ ...projects[0]!, id: 'p2' }], workspaces: { p2: workspaces.p1! } }
-  const b = await addMachine('乙', own)
-  const request = { projectId: 'p2', userConfirmed: true, ownerType: 'team' } as const
-  const refused = { success: false, code: TITLE_UNCONFIRMED, error: expect.stringContaining('已有一部“雾港来信”') }
-  expect(await b.channels.invoke('importLocalCloudProject', request)).toMatchObject(refused)
-  expect(cloud.requestsTo(({ text }) => text.includes('"p2"'))).toEqual([])
-  const agreed = await b.channels.invoke('importLocalCloudProject', { ...request, joinConfirmed: true })
-  expect(agreed).toMatchObject({ success: true })
-})
+it.each([
+  ['雾港来信', {}],
+  ['渡口', { title: '渡口', formerIds: ['p1'] }],
+])(
+  'a work that the team has under another id is uploaded a second time only when its author agrees: %s',
+  async (_, now) => {
+    const { cloud, addMachine } = await startSharedCloud()
+    const a = await addMachine('甲', drama())
+    await a.channels.invoke('importLocalCloudProject', { projectId: 'p1', userConfirmed: true, ownerType: 'team' })
+    const { projects, workspaces, ...library } = drama()
+    // As an archive makes it.
+    const own = { ...library, projects: [{ ...projects[0]!, ...now, id: 'p2' }], workspaces: { p2: workspaces.p1! } }
+    const b = await addMachine('乙', own)
+    const request = { projectId: 'p2', userConfirmed: true, ownerType: 'team' } as const
+    const refused = { success: false, code: TITLE_UNCONFIRMED, error: expect.stringContaining('已有一部“雾港来信”') }
+    expect(await b.channels.invoke('importLocalCloudProject', request)).toMatchObject(refused)
+    expect(cloud.requestsTo(({ text }) => text.includes('"p2"'))).toEqual([])
+    const agreed = await b.channels.invoke('importLocalCloudProject', { ...request, joinConfirmed: true })
+    expect(agreed).toMatchObject({ success: true })
+  },
+)
 
 it('a private work is joined with a teammate’s copy of it only when its author agrees', async () => {
   const { cloud, addMachine } = await startSharedCloud()

@@ -1,3 +1,4 @@
+import { projectCodec } from '@main/workspace/rows/projects'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { JOIN_UNCONFIRMED, TITLE_UNCONFIRMED } from '@shared/cloud-sync/binding'
@@ -59,16 +60,25 @@ export async function assertMayJoin(
   throw Object.assign(new Error(message), { code: JOIN_UNCONFIRMED })
 }
 
-/** An archive makes a work under another id. Once uploaded, it would stand beside the one that the team goes on with. */
+/**
+ * An archive makes a work under another id. Once uploaded, it would stand beside the one that the team goes on with, which
+ * may have another title by now.
+ */
 export async function assertNoNamesake(
   { workspace }: CloudSyncContext,
   projectId: string,
   works: readonly CloudProjectRecord[],
 ): Promise<void> {
-  const title = trimmedText(selectRow(await workspace.ensureWorkspaceDb(), TABLES.projects, { id: projectId })?.title)
-  if (!works.some((work) => work.ownerType === 'team' && trimmedText(work.title) === title)) return
+  const row = selectRow(await workspace.ensureWorkspaceDb(), TABLES.projects, { id: projectId })
+  const { title, formerIds = [] } = projectCodec.fromRow(row ?? {})
+  const known = works.find(
+    (work) =>
+      work.ownerType === 'team' &&
+      (trimmedText(work.title) === title.trim() || formerIds.includes(work.localProjectId)),
+  )
+  if (!known) return
   const message =
-    `团队云里已有一部“${title}”。如果是同一部作品，请取消，到“团队云作品”里打开它，和队友写同一份。` +
+    `团队云里已有一部“${known.title}”。如果是同一部作品，请取消，到“团队云作品”里打开它，和队友写同一份。` +
     '继续的话，本机这部会作为另一部作品上传。'
   throw Object.assign(new Error(message), { code: TITLE_UNCONFIRMED })
 }

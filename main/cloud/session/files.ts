@@ -8,7 +8,7 @@ import { syncDirectory, writePrivateFile } from '@main/support/atomic-file'
 import { folderKey } from '@main/support/file-identity'
 import { normalizeSessionActiveScope } from '@shared/cloud/scope'
 import { isLoopbackUrl } from '@shared/cloud/service-url'
-import type { CloudUser } from '@shared/cloud/types'
+import type { ActiveScope, CloudUser } from '@shared/cloud/types'
 import { asRecord, asText, errorCode, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { cloudError, isSignOut, type SignOutReason, STORAGE_FAILURES, type StorageFailure } from '../errors'
 import {
@@ -25,6 +25,7 @@ export const SESSION_FILES = {
   primary: 'cloud-session.json',
   backup: 'cloud-session.backup.json',
   marker: 'cloud-session.logout.json',
+  teams: 'cloud-teams.json',
 } as const
 
 export interface SessionFilesOptions {
@@ -68,11 +69,13 @@ export class SessionFiles {
   private readonly primary: string
   private readonly backup: string
   private readonly marker: string
+  private readonly teams: string
 
   constructor(private readonly options: SessionFilesOptions) {
     this.primary = join(options.directory, SESSION_FILES.primary)
     this.backup = join(options.directory, SESSION_FILES.backup)
     this.marker = join(options.directory, SESSION_FILES.marker)
+    this.teams = join(options.directory, SESSION_FILES.teams)
   }
 
   async read(): Promise<StorageState> {
@@ -101,6 +104,11 @@ export class SessionFiles {
     return texts.map((text) => asRecord(parseJson(text)).user).find(isCloudUser)
   }
 
+  /** By account, the team in which it has worked last. That is no secret, and outlives the session. */
+  async readTeams(): Promise<Partial<Record<string, ActiveScope>>> {
+    return asRecord(parseJson(await readIfPresent(this.teams).catch(() => undefined))) as Record<string, ActiveScope>
+  }
+
   async write(session: StoredSession): Promise<void> {
     const encryptedTokens = await this.encryptTokens(session)
     const { activeOrganizationId, activeTeamId, ...account } = toPublicSession(session)
@@ -112,6 +120,8 @@ export class SessionFiles {
     await writePrivateFile(this.backup, text)
     await rm(this.marker, { force: true })
     await writePrivateFile(this.primary, text)
+    const teams = { ...(await this.readTeams()), [account.user.id]: { activeOrganizationId, activeTeamId } }
+    await writePrivateFile(this.teams, JSON.stringify(teams)).catch(() => {})
   }
 
   async signOut(reason: SignOutReason): Promise<void> {

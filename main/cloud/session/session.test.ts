@@ -24,7 +24,8 @@ test('a session survives a restart in private files that hold no token in the cl
   const exposed = JSON.stringify(session) + files.map((file) => readFileSync(file, 'utf8'))
   expect(exposed).not.toContain(accessToken)
   expect(exposed).not.toContain(refreshToken)
-  if (process.platform !== 'win32') expect(files.map((file) => statSync(file).mode & 0o777)).toEqual([0o600, 0o600])
+  if (process.platform !== 'win32')
+    expect(new Set(files.map((file) => statSync(file).mode & 0o777))).toEqual(new Set([0o600]))
   expect(await afterRestart()).toEqual(session)
 })
 
@@ -48,8 +49,9 @@ test('a sign-out hides a leftover file, also one that could not be decrypted at 
   writeFileSync(path('primary'), leftover)
   expect(await afterRestart()).toBeNull()
 
-  expect((await client.loginDuskmere(AUTHOR)).deviceId).not.toBe(session.deviceId)
-  expect(await afterRestart()).toMatchObject({ activeTeamId: 'team-novel' })
+  const next = await client.loginDuskmere(AUTHOR)
+  expect(next.deviceId).not.toBe(session.deviceId)
+  expect(await afterRestart()).toEqual(next)
 })
 
 test('a malformed marker hides the session but does not prevent a sign-in', async () => {

@@ -67,6 +67,8 @@ export class SessionStore {
     return this.storage.run(() => this.files.readLastUser())
   }
 
+  readTeams = () => this.storage.run(() => this.files.readTeams())
+
   /** What storage holds now, past the memory copy and the back-off. */
   reload(): Promise<StoredSession | null> {
     return this.storage.run(() => this.read())

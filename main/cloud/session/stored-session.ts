@@ -1,6 +1,6 @@
 import { normalizeSessionActiveScope } from '@shared/cloud/scope'
 import { secureServiceUrl } from '@shared/cloud/service-url'
-import type { CloudMembership, CloudUser, PublicSession } from '@shared/cloud/types'
+import type { ActiveScope, CloudMembership, CloudUser, PublicSession } from '@shared/cloud/types'
 import { asList, asRecord, asText, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 
 const REFRESH_MARGIN_MS = 60_000
@@ -60,12 +60,12 @@ export function readLoginAnswer(answer: unknown): CloudLogin | undefined {
   return Array.isArray(memberships) ? readLogin({ ...asRecord(tokens), user, memberships }) : undefined
 }
 
-/** The previous session's team stays active while the account still belongs to it. */
+/** The previous team stays active while the account still belongs to it. */
 export function buildSessionFromLogin(
   cloudBaseUrl: string,
   deviceId: string,
   login: CloudLogin,
-  previous: StoredSession | null,
+  previous: ActiveScope | null,
 ): StoredSession {
   return normalizeSessionActiveScope({
     cloudBaseUrl,

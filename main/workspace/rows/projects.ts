@@ -4,7 +4,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { isRecord } from '@shared/values'
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { type Codec, defineCodec, flag, json, list, objectOrNull, optionalObject, text } from './codec'
+import { type Codec, defineCodec, filledList, flag, json, list, objectOrNull, optionalObject, text } from './codec'
 
 const projectColumns = defineCodec<ProjectRecord>({
   id: text,
@@ -26,6 +26,7 @@ const projectColumns = defineCodec<ProjectRecord>({
   chapterAssistantTemplates: list,
   selectedReferenceWorkIds: { ...list, column: 'reference_works_json' },
   storyboardCreative: optionalObject,
+  formerIds: filledList,
 })
 
 export const projectCodec: Codec<ProjectRecord> = {

@@ -60,6 +60,7 @@ import { ensureStyleRefusalColumn } from './57-style-of-teams'
 import { ensureReadTextsOfStates } from './58-read-texts-of-states'
 import { ensureOwnHumanizedTexts } from './59-own-humanized-texts'
 import { ensurePlanLinks } from './60-plan-links'
+import { ensureFormerIds } from './61-former-ids'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -134,6 +135,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureReadTextsOfStates,
   ensureOwnHumanizedTexts,
   ensurePlanLinks,
+  ensureFormerIds,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -10,8 +10,10 @@ import type { AdaptationCheckpoint, AdaptationPlotCard, AdaptationRun } from '@s
 import { normalizeToneProfile } from '@shared/adaptation/tone'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
+import { changeEpisode } from '@shared/fusion/board'
 import { editAdaptationCard } from '@shared/fusion/edits'
 import { placeAdaptationCard } from '@shared/fusion/placement'
+import { aScript } from '@shared/fusion/testing'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { LongTextCommand } from '@shared/long-text-decomposition/commands'
 import { asRecord, type UnknownRecord } from '@shared/values'
@@ -221,12 +223,19 @@ test('an author without a project gets one, and the cards go into that', async (
   await driver.takeToProject(projectId)
   const corrected = expect.stringMatching(/【用户备注】不要打斗.*1\. 沈舟混上灯船/s)
   expect([differences(), texts()]).toEqual([[], [corrected, corrected]])
+  expect(store.knowledgeDocuments.some(({ content }) => content.includes('沈舟混上灯船'))).toBe(true)
   studio.undo()
   expect([differences(), texts()]).toEqual([['剧情卡：上船'], before])
 
   const own = { label: '上船', content: '1. 沈舟游过去', start: 1, end: 1 }
   studio.updateState((held) => editAdaptationCard(held, 'card', own))
   expect(differences()).toEqual([])
+
+  // A script that waits to be written in was ordered in the former tone.
+  studio.updateState((held) => changeEpisode(held, 2, (slot) => ({ ...slot, scriptDraft: aScript() })))
+  driver.updateRun((run) => ({ ...run, toneProfile: { ...toneProfile, coreTone: '冷峻' } }))
+  await driver.confirmTone()
+  expect([studio.board?.adaptationToneProfile?.coreTone, differences()]).toEqual(['轻松诙谐', ['全书基调：冷峻']])
 })
 
 const JOINED = {

@@ -7,7 +7,7 @@ import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
-import { castOf } from './project-changes'
+import { castOf, withTone } from './project-changes'
 
 function bookSnapshot(book?: AdaptationBookUnderstanding | null): string {
   if (!book) return '尚未形成全书理解快照。'
@@ -136,12 +136,10 @@ export async function findAdaptedProject(
 export async function carryTone(store: AppStore, run: AdaptationRun): Promise<void> {
   const { id: projectId = '' } = (await findAdaptedProject(store, run, store.ensureProjectWorkspace)) ?? {}
   const board = store.projectWorkspaces[projectId]?.fusionWorkspace
-  if (!board) return
-  const [former, adaptationToneProfile] = [board.adaptationToneProfile, run.toneProfile]
-  const globalInstruction = board.globalInstruction.replace(toneInstruction(former), () =>
-    toneInstruction(adaptationToneProfile),
-  )
-  store.updateFusionWorkspace({ ...board, adaptationToneProfile, globalInstruction }, { projectId })
+  // A script that is paid for could not be written in any more. Its author is asked when he comes back.
+  const isWaiting = board?.episodes.some(({ scriptDraft }) => scriptDraft?.status === 'candidate')
+  if (board && !isWaiting && board.scriptGenerationState.status !== 'running')
+    store.updateFusionWorkspace(withTone(board, run), { projectId })
 }
 
 /**

@@ -1,16 +1,16 @@
 // The board of a project is made of copies. What is changed in the adaptation since comes over when its author says so.
 import { buildAdaptationFusionSnapshots } from '@shared/adaptation/fusion-import'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
+import { toneInstruction } from '@shared/adaptation/tone'
 import { editAdaptationCard } from '@shared/fusion/edits'
 import { addStagedSource, findAdaptationCard, removeMacroSource, removeStagedSource } from '@shared/fusion/placement'
 import { toldStages } from '@shared/fusion/prompt-material'
 import { compactCharacters } from '@shared/fusion/script-context'
 import type { FusionSourceSnapshot, FusionWorkspaceState } from '@shared/fusion/types'
 import { textFingerprint } from '@shared/text/fingerprint'
+import { listed } from '@shared/text/listed'
 import { isOneOf } from '@shared/values'
 import { stageStatusOf } from '../steps/stage-states'
-
-const NAMED = 8
 
 /** `cardOf` answers the card that somebody has in the project. */
 export const castOf = (run: AdaptationRun, cardOf = (_id: string): string | undefined => undefined) => ({
@@ -25,6 +25,14 @@ export const castOf = (run: AdaptationRun, cardOf = (_id: string): string | unde
     userDecision === 'omit' ? name : [],
   ),
 })
+
+/** A tone counts once it is confirmed. */
+export function withTone(board: FusionWorkspaceState, { toneProfile }: AdaptationRun): FusionWorkspaceState {
+  const [former, present] = [toneInstruction(board.adaptationToneProfile), toneInstruction(toneProfile)]
+  if (toneProfile?.status !== 'confirmed' || former === present) return board
+  const globalInstruction = board.globalInstruction.replace(former, () => present)
+  return { ...board, adaptationToneProfile: toneProfile, globalInstruction }
+}
 
 /** The names, by what an episode is told. */
 type Told = ReadonlyMap<string, string>
@@ -65,7 +73,7 @@ function withCard(board: FusionWorkspaceState, cardId: string, now?: FusionSourc
 export function withPresentRun(before: FusionWorkspaceState, run: AdaptationRun) {
   const cards = new Map(before.adaptationCharacterLedger.map(({ id, characterId }) => [id, characterId]))
   let board: FusionWorkspaceState = {
-    ...before,
+    ...withTone(before, run),
     ...(stageStatusOf(run, 'stages') === 'confirmed' && { adaptationStageContract: run.stages }),
     ...(stageStatusOf(run, 'characters') === 'confirmed' && castOf(run, (id) => cards.get(id))),
   }
@@ -82,11 +90,11 @@ export function withPresentRun(before: FusionWorkspaceState, run: AdaptationRun)
     剧情卡: changed.map(({ title }) => title),
     角色: differing(peopleOf(before), peopleOf(board)),
     阶段: differing(stagesOf(before), stagesOf(board)),
+    全书基调: board.adaptationToneProfile === before.adaptationToneProfile ? [] : [run.toneProfile?.coreTone ?? ''],
   }
   const changes = Object.entries(lists).flatMap(([kind, list]) => {
     const names = [...new Set(list)]
-    const rest = names.length > NAMED ? ` 等 ${names.length} 个` : ''
-    return names.length > 0 ? `${kind}：${names.slice(0, NAMED).join('、')}${rest}` : []
+    return names.length > 0 ? `${kind}：${listed(names, '个', 10)}` : []
   })
   return { board, changes }
 }

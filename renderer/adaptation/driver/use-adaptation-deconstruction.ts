@@ -12,6 +12,7 @@ import { withToneVersion } from '../edits/stage-edits'
 import { withConfirmedCards } from '../steps/cards'
 import { withConfirmedCharacters } from '../steps/characters'
 import { cloudFieldsRemoved } from '../steps/cloud-copy'
+import { stageStatusOf } from '../steps/stage-states'
 import { isOtherLead, withConfirmedStages, withLead } from '../steps/stages'
 import { downloadAssetPackage, uploadRun } from './asset-package'
 import { createBackgroundEngine } from './background/background-engine'
@@ -187,10 +188,16 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     findFusionProject: async () => run.value && findAdaptedProject(store, run.value),
     async takeToProject(projectId) {
       const { useFusionBoard } = await import('@renderer/fusion/use-fusion-board')
+      const { characters = [] } = run.value ?? {}
+      // What was decided after the people were confirmed is still to be carried out.
+      const isOpen = characters.some(({ userDecision }) => userDecision === 'merge')
+      if (isOpen && run.value && stageStatusOf(run.value, 'characters') === 'confirmed')
+        await driver.confirmCharacters(characters, { silent: true })
       const { value: present } = run
       if (!present) return
       useFusionBoard().updateState((board) => withPresentRun(board, present).board, { projectId })
       driver.updateRun((held) => ({ ...held, fusionImport: buildAdaptationFusionImport(held) }))
+      saveKnowledgeDocuments()
     },
     async findTouchedProject() {
       if (!run.value || !(await awaitProjectOf(store, run.value)) || !run.value) return undefined
@@ -210,6 +217,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
         messages.warning('请至少选择一张剧情卡再进入融合开书。')
         return
       }
+      saveKnowledgeDocuments()
       run.value = createAdaptedProject(store, held, {
         sourceFileName: session.referenceWork.value?.fileName,
         joins,

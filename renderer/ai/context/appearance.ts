@@ -16,7 +16,8 @@ export type AppearanceSource = CharacterSubject &
 function visualStyleContextOf(store: AppStore, projectId: string): string {
   const profile = store.getProjectWorkspace(projectId).visualStyleProfile
   const isFollowed = profile?.renderMode === store.characterCanvasStyleOf(projectId)?.renderMode
-  return profile && isFollowed ? buildCharacterVisualStyleContext(profile) : ''
+  const isOverseas = store.projects.some(({ id, dramaMode }) => id === projectId && dramaMode === 'overseas')
+  return profile && isFollowed ? buildCharacterVisualStyleContext(profile, isOverseas) : ''
 }
 
 export function appearanceContext(

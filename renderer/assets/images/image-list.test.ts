@@ -117,6 +117,10 @@ it('tells after a batch how many pictures wait for the team', async () => {
   })
   await pass(0)
   expect(pageText()).toContain('角色图片已生成，1 个等待团队同步')
+  waiting.length = 0
+  await kit.store.refreshWorkspaceImagePublicationStatuses()
+  await pass(0)
+  expect(pageText()).not.toContain('等待团队同步')
 })
 
 it('speaks of the team after a change of cover only where there is one', async () => {

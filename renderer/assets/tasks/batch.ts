@@ -1,4 +1,5 @@
 import { runSeries, type Series } from '@renderer/ai/series'
+import { noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import { platformApi } from '@renderer/platform/api'
 import type { AiTaskRun } from '@renderer/store/ai-tasks'
@@ -10,8 +11,7 @@ import { type Failure, withFailures } from '../failures'
 import type { AssetKit } from '../kit'
 import { publicationsOf } from '../library/publication'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
-import { earlierImagesOf, offerNewCovers, resumeCoverOffer } from './new-covers'
-import { findUndrawn, forgetRenewal, noteRenewal } from './renewals'
+import { earlierImagesOf, findUndrawn, offerNewCovers, resumeCoverOffer } from './new-covers'
 
 export const BATCH_CONCURRENCIES = [1, 2, 3, 4, 5]
 
@@ -80,7 +80,7 @@ export function useAssetBatch(kit: AssetKit) {
     if (kit.records().length === 0) return void message.warning(`当前没有可生成的${kit.label}`)
     // The costly choice is never there by default.
     mode.value = 'missing'
-    undrawn.value = findUndrawn(kit, store.selectedProjectId)
+    undrawn.value = findUndrawn(kit)
     visible.value = true
   }
 
@@ -100,8 +100,9 @@ export function useAssetBatch(kit: AssetKit) {
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
       warnOfBatch(closing, { label: plan.label, projectId }, () => withFailures(warning, failures))
     } else {
-      const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
-      if (waiting) closing.warning(waiting)
+      const waiting = plan.waiting ?? (() => waitingForTeam(plan, projectId))
+      // The team may have them before the author has read it.
+      if (waiting()) closing.warning(() => waiting() ?? plan.success)
       else closing.success(plan.success)
     }
   }
@@ -132,9 +133,10 @@ export function useAssetBatch(kit: AssetKit) {
 
     const task = { key, kind: 'cover', label, description, panel, projectId, total: plan.entityIds.length }
     const earlier = earlierImagesOf(kit, projectId, plan.entityIds)
-    if (plan.isRenewal) noteRenewal(kit, projectId, earlier)
+    // From its start on, since the author may close the studio over it.
+    if (plan.isRenewal) noteUnrenewed(projectId, earlier)
     await runSeries({ ...task, onCancel: token.cancel }, perform)
-    if (plan.isRenewal && !token.canceled && failures.length === 0) forgetRenewal(kit, projectId)
+    if (plan.isRenewal && !token.canceled && failures.length === 0) noteRenewed(...earlier.map(([id]) => id))
     end(task, plan, token.canceled ? undefined : failures)
     if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)
   }

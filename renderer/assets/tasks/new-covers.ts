@@ -1,71 +1,49 @@
 // Drawn anew, a picture stands behind the one that cards, canvas and videos use. The author says when it takes its place.
 
-import { useAppStore } from '@renderer/store'
-import { createKeptList } from '@renderer/store/kept-list'
+import { createKeptMarks, type Marks, readUnrenewed } from '@renderer/ai/unrenewed'
 import { inItsWork } from '@renderer/store/other-work'
 import { assetImagesOf } from '@shared/assets/kinds'
 import type { ImageOwner } from '@shared/images/types'
-import { asText, errorMessage, recordList } from '@shared/values'
+import { errorMessage } from '@shared/values'
 import type { MessageReactive } from 'naive-ui'
 import { h } from 'vue'
 import { makeCover } from '../images/storing'
 import type { AssetKit } from '../kit'
 
-/** Of each entity, the pictures that it had before. */
-export type EarlierImages = ReadonlyMap<string, readonly string[]>
-
-/** A picture drawn anew, and the one that is still in use. */
-interface Renewed {
-  id: string
-  held: string
-  cover: string
-}
-
-interface Offer {
-  /** One for each panel of a work. */
-  id: string
-  projectId: string
-  renewed: Renewed[]
-}
-
 /** The question stands until it is answered, and the author may have closed the studio over it. */
-const keptOffers = createKeptList('plotvane:new-covers', ({ id, projectId, renewed }): Offer | undefined => {
-  if (!useAppStore().projects.some((project) => project.id === projectId)) return undefined
-  const pictures = recordList(renewed).map((one) => ({
-    id: asText(one.id),
-    held: asText(one.held),
-    cover: asText(one.cover),
-  }))
-  return { id: asText(id), projectId: asText(projectId), renewed: pictures }
-})
+const offers = createKeptMarks('plotvane:new-covers')
+const panelOf = ({ panel }: AssetKit, projectId: string) => `${projectId}:${panel}`
+const idOf = (kit: AssetKit, projectId: string, id: string) => `${panelOf(kit, projectId)}:${id}`
 
-const offerId = ({ panel }: AssetKit, projectId: string) => `${projectId}:${panel}`
+/** Of some entities, the pictures from before a batch. */
+export const earlierImagesOf = (kit: AssetKit, projectId: string, ids: readonly string[]): Marks =>
+  kit
+    .records(projectId)
+    .filter(({ id }) => ids.includes(id))
+    .map((record) => [idOf(kit, projectId, record.id), assetImagesOf(record).join('\n')])
 
-function imagesOf(kit: AssetKit, projectId: string, id: string): readonly string[] {
-  const record = kit.recordOf(kit.ownerOf(id, projectId))
-  return record ? assetImagesOf(record) : []
-}
-
-export const earlierImagesOf = (kit: AssetKit, projectId: string, ids: readonly string[]): EarlierImages =>
-  new Map(ids.map((id) => [id, [...imagesOf(kit, projectId, id)]]))
-
-function renewedSince(kit: AssetKit, projectId: string, earlier: EarlierImages): Renewed[] {
-  return [...earlier].flatMap(([id, before]) => {
-    const now = imagesOf(kit, projectId, id)
-    const [held] = now
-    const cover = now.findLast((image) => !before.includes(image))
-    return cover && held && before.includes(held) ? [{ id, held, cover }] : []
+/** What each has got since, if anything, and whether it still has its old cover. */
+function drawnSince(kit: AssetKit, projectId: string, earlier: ReadonlyMap<string, string>) {
+  return kit.records(projectId).flatMap((record) => {
+    const id = idOf(kit, projectId, record.id)
+    const before = earlier.get(id)?.split('\n')
+    const images = assetImagesOf(record)
+    const drawn = images.findLast((image) => !before?.includes(image))
+    return before ? { id, entityId: record.id, drawn, hasOldCover: images[0] === before[0] } : []
   })
 }
 
-/** What is still open of an offer: a cover that the author has chosen himself since stays. */
-function openOffer(kit: AssetKit, projectId: string): Renewed[] {
-  const kept = keptOffers.list().find(({ id }) => id === offerId(kit, projectId))
-  return (kept?.renewed ?? []).filter(({ id, held, cover }) => {
-    const images = imagesOf(kit, projectId, id)
-    return images[0] === held && images.includes(cover)
-  })
-}
+/** Of those that a batch was to draw anew, the ones that have got no picture since, also none that came late. */
+export const findUndrawn = (kit: AssetKit): string[] =>
+  drawnSince(kit, kit.store.selectedProjectId, readUnrenewed())
+    .filter(({ drawn }) => !drawn)
+    .map(({ entityId }) => entityId)
+
+/** A cover that the author has chosen himself since stays. */
+const openOffers = (kit: AssetKit, projectId: string, earlier = offers.read()) =>
+  drawnSince(kit, projectId, earlier).flatMap((one) =>
+    one.drawn && one.hasOldCover ? { ...one, cover: one.drawn } : [],
+  )
 
 /** The everyday look has pictures of its own, and all other looks are drawn from the first. */
 function leadBaseLook({ store }: AssetKit, { projectId, entityId }: ImageOwner, cover: string): void {
@@ -79,8 +57,9 @@ function leadBaseLook({ store }: AssetKit, { projectId, entityId }: ImageOwner, 
 
 async function makeAllCovers(kit: AssetKit, projectId: string): Promise<void> {
   const problems = new Set<string>()
-  for (const { id, cover } of openOffer(kit, projectId)) {
-    const owner = kit.ownerOf(id, projectId)
+  const open = openOffers(kit, projectId)
+  for (const { entityId, cover } of open) {
+    const owner = kit.ownerOf(entityId, projectId)
     try {
       const warning = await makeCover(kit, owner, cover)
       if (warning) problems.add(warning)
@@ -91,7 +70,7 @@ async function makeAllCovers(kit: AssetKit, projectId: string): Promise<void> {
   }
   kit.store.flushWorkspaceSync()
   if (problems.size > 0) return void kit.message.warning([...problems].join('；'))
-  keptOffers.forget(offerId(kit, projectId))
+  offers.forget(...open.map(({ id }) => id))
   kit.message.success('新图片已全部设为封面，旧图保留在后面')
 }
 
@@ -100,11 +79,11 @@ const shownOffers = new Map<string, { id: string; message: MessageReactive }>()
 
 /** It stays in reach, and nobody is kept from his work. */
 function showOffer(kit: AssetKit, projectId: string): void {
-  const { length } = openOffer(kit, projectId)
-  if (length === 0) return
-  const id = offerId(kit, projectId)
+  const open = openOffers(kit, projectId)
+  if (open.length === 0) return
+  const id = panelOf(kit, projectId)
   shownOffers.get(kit.panel)?.message.destroy()
-  const told = `${length} 个${kit.label}有新图片，封面仍是旧图。`
+  const told = `${open.length} 个${kit.label}有新图片，封面仍是旧图。`
   const message = kit.message.info(
     () => [
       inItsWork(kit.store, projectId, told),
@@ -120,20 +99,22 @@ function showOffer(kit: AssetKit, projectId: string): void {
   }
   function decline(): void {
     shownOffers.delete(kit.panel)
-    keptOffers.forget(id)
+    offers.forget(...open.map((offer) => offer.id))
   }
 }
 
 /** When a panel opens, also after a reload. */
 export function resumeCoverOffer(kit: AssetKit, projectId: string): void {
-  if (shownOffers.get(kit.panel)?.id !== offerId(kit, projectId)) showOffer(kit, projectId)
+  if (shownOffers.get(kit.panel)?.id !== panelOf(kit, projectId)) showOffer(kit, projectId)
 }
 
 /** After a batch that has drawn again what had pictures. What an earlier one has left open is asked along. */
-export function offerNewCovers(kit: AssetKit, projectId: string, earlier: EarlierImages): void {
-  const renewed = renewedSince(kit, projectId, earlier)
-  if (renewed.length === 0) return
-  const others = openOffer(kit, projectId).filter(({ id }) => !renewed.some((one) => one.id === id))
-  keptOffers.keep({ id: offerId(kit, projectId), projectId, renewed: [...renewed, ...others] })
+export function offerNewCovers(kit: AssetKit, projectId: string, earlier: Marks): void {
+  const open = openOffers(kit, projectId, new Map(earlier))
+  if (open.length === 0) return
+  offers.keep(
+    projectId,
+    earlier.filter(([id]) => open.some((one) => one.id === id)),
+  )
   showOffer(kit, projectId)
 }

@@ -4,8 +4,10 @@ import { findOutlineByTitle } from '@shared/assistant/named-records'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
 import type { ProjectRecord } from '@shared/projects/types'
+import { isForeign } from '@shared/text/language'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import {
+  ENGLISH_NUMBER,
   extractNumberedUnit,
   NO_OTHER_WORD,
   parseUnitNumberToken,
@@ -19,10 +21,11 @@ type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
 type Titled = { title: string }
 
 const MAX_TITLE_PART_LENGTH = 28
+const MAX_TITLE_IN_WORDS = 60
 const LIST_MARK = String.raw`(?:#{1,6}\s*)?(?:[-*•]\s*)?(?:[0-9０-９]+[.、]\s*)?(?:\*\*|【)?`
 /** Patterns, since a pasted outline may begin within a line: 导入 第1集：… */
 const CHINESE = String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*${NO_OTHER_WORD}集`
-const ENGLISH = String.raw`Episode\s+(\d+)`
+const ENGLISH = String.raw`Episode\s+(${ENGLISH_NUMBER})`
 const NUMBERED = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})`
 const AFTER_NUMBER = String.raw`\s：:、.．·|｜\-—–《「『【】（(*`
 const TITLE_PARTS = new RegExp(String.raw`^${NUMBERED}[：:、，,.．·|｜\-—–\s]*(.*)`, 'i')
@@ -56,11 +59,16 @@ function compactOutlineTitleFromRawLine(rawLine: string): string {
   if (!heading) return line || '第1集：剧情节点'
   const prefix = `第${parseUnitNumberToken(chinese ?? english) ?? chinese ?? 1}集`
   const firstSentence = rest.split(chinese ? /[。！？!?；;]/ : /[.?!;:]/)[0]?.trim() || rest
-  return rest ? `${prefix}：${cutText(firstSentence, MAX_TITLE_PART_LENGTH, '…')}` : prefix
+  return rest
+    ? `${prefix}：${cutText(firstSentence, isForeign(rest, 2) ? MAX_TITLE_IN_WORDS : MAX_TITLE_PART_LENGTH, '…')}`
+    : prefix
 }
 
-/** Below the last episode, the author may speak to the assistant again. */
-const CLOSING_WORDS = /(?<=\n[^\S\n]*\n)以上(?:就?是|为).*\s*$/
+/** Below the last episode, the author may speak to the assistant again. Somebody of the plot asks for other things. */
+const OUTLINE = '[^“”"「：:\\n]*(?:[大集细]纲|分集|梗概'
+const CLOSING_WORDS = new RegExp(
+  `(?<=\\n[^\\S\\n]*\\n)(?:以上(?:就?是|为)|请?[你您]?(?:帮我|帮忙|麻烦)${OUTLINE}|节奏|导[入进]|录[入进]|保存)|请?[你您]?(?:把|将)${OUTLINE}).*[导录存]|谢谢[你您]?[。！!]*$).*\\s*$`,
+)
 
 /** A line such as 第12集结尾：… looks like a heading too, so the blocks of one episode are joined. */
 export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {

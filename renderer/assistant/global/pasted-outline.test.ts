@@ -14,6 +14,19 @@ test('a pasted stage stands above its first episode, and all is kept but a last 
   ])
 })
 
+test.each([
+  ['帮我把这份大纲导进去，谢谢', true],
+  ['麻烦您导入', true],
+  ['请把以上集纲存到项目里', true],
+  ['谢谢！', true],
+  ['帮我的人是他。', false],
+  ['把指纹录入系统，门开了。', false],
+  ['请帖寄到了沈家。', false],
+])('below a pasted outline, “%s” is said to the assistant: %s', (last, isAsked) => {
+  const [, { summary } = {}] = parseRawEpisodeOutlineCreates(`第1集：退婚\n她走了。\n第2集：真名\n他来了。\n\n${last}`)
+  expect(summary?.includes(last)).toBe(!isAsked)
+})
+
 /** `@` stands for a name that no other line has, `%` for a count, `$` for its numeral and `~` for a range of episodes. */
 const ABOVE = [
   ...['🎬《@》分集大纲', '【@】', '**@大纲**', '一句话：@。', '主要人物\n@：记者。\n@：医生。', '■ @', '一、@\n二、@'],

@@ -18,6 +18,7 @@ import { countsThrough, insertIntoStory, unitNumberOf } from '@shared/outline/ne
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+import { listed } from '@shared/text/listed'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { isBareUnitName } from '@shared/text/unit-names'
 import {
@@ -361,7 +362,7 @@ export const PROPOSAL_LISTS: readonly ProposalList[] = [
 
 export function describeWritten(category: Category, names: string[]): string {
   if (category === constraints) return `已写回 ${names.length} 条项目约束`
-  return `已写回${category.name}：${names.slice(0, 3).join('、')}${names.length > 3 ? ` 等 ${names.length} 条` : ''}`
+  return `已写回${category.name}：${listed(names, '条', 3)}`
 }
 
 export function describeNothingWritten(category: Category): string {

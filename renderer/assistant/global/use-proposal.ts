@@ -3,6 +3,7 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import type { AssistantMessage } from '@shared/assistant/types'
+import { listed } from '@shared/text/listed'
 import { asRecord, errorMessage, groupBy, stableStringify } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowReactive } from 'vue'
@@ -29,14 +30,9 @@ import {
 import { useGlobalAssistant } from './use-global-assistant'
 import type { Decisions } from './use-review'
 
+const quoted = ({ title }: { title: string }) => `“${title}”`
+
 type Reply = Pick<AssistantMessage, 'id' | 'content' | 'isTruncated'>
-
-const SHOWN_NAMES = 5
-
-function firstNames(names: readonly string[]): string {
-  const shown = names.slice(0, SHOWN_NAMES).join('、')
-  return names.length > SHOWN_NAMES ? `${shown}等 ${names.length} 条` : shown
-}
 
 /** The targets that the author chose, by session. They are not saved. */
 const bindings = shallowReactive(new Map<string, TextsByFile>())
@@ -80,7 +76,7 @@ export function useProposal() {
       deleted.length > 0 && `这次写回会删除${namesOf(deleted)}，连同图片、声音和关系。删除后无法恢复。`,
       rewritten.length > 0 && `${namesOf(rewritten)}在提案之后改写过。`,
       replaced.length > 0 &&
-        `${firstNames(namesIn(replaced))}现有的内容会被替换。提案里列出了新旧内容，旧的写回后留在“换下来的内容”里。`,
+        `${listed(namesIn(replaced), '条')}现有的内容会被替换。提案里列出了新旧内容，旧的写回后留在“换下来的内容”里。`,
     ]
     return confirm({
       title: deleted.length > 0 ? '确认删除角色' : '替换已有内容',
@@ -146,7 +142,7 @@ export function useProposal() {
     const others = chosen.filter((file) => !ignored.includes(file))
     const question = {
       title: '写回忽略过的条目？',
-      content: `${firstNames(ignored.map(({ title }) => `“${title}”`))}在审阅时忽略过。`,
+      content: `${listed(ignored.map(quoted), '条')}在审阅时忽略过。`,
     }
     if (ignored.length === 0) return applyFiles(chosen)
     if (others.length === 0) return void ((await confirm({ ...question, positiveText: '写回' })) && applyFiles(chosen))
@@ -165,7 +161,7 @@ export function useProposal() {
   async function clearProposal(): Promise<boolean> {
     const asked = proposal.value
     if (!asked) return true
-    const waiting = firstNames(files.value.map(({ title }) => `“${title}”`))
+    const waiting = listed(files.value.map(quoted), '条')
     const question = {
       title: '清除提案',
       content: `${waiting || '这份提案'}还没有写回，清除后无法恢复。`,

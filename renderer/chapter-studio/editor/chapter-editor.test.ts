@@ -219,6 +219,7 @@ describe('search', () => {
     ['<p>哈哈哈</p>', '哈哈', false, [1]],
     ['<p>İİ Mia mia</p>', 'MIA', false, [4, 8]],
     ['<p>Mia mia</p>', 'mia', true, [5]],
+    ["<p>I can’t. I can't. ‘好’</p>", "can't", true, [3, 12]],
     ['<p>林<br>晚</p><p>林</p><p>晚</p>', '林晚', false, []],
     ['<p>Mr.&nbsp;<em>L</em>in</p>', 'mr.\u00a0lin', false, [1]],
   ])('finds in %s the term %s', (body, term, caseSensitive, starts) => {

@@ -1,5 +1,6 @@
 import { isHeading } from '@shared/chapters/heading'
 import type { Surroundings } from '@shared/review/quotations'
+import { isForeign } from '@shared/text/language'
 import { Editor } from '@tiptap/core'
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
@@ -66,6 +67,9 @@ const PARKED_DOCUMENTS = 12
 
 /** Systems let their users choose up to this. */
 const LONGEST_DOUBLE_CLICK_MS = 1000
+
+/** So much of a text tells its language. */
+const TOLD_BY = 300
 
 const TEXT_ATTRIBUTES = {
   class: 'manuscript',
@@ -175,7 +179,11 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     enableCoreExtensions: { delete: false },
     injectCSS: false,
     editorProps: {
-      attributes: TEXT_ATTRIBUTES,
+      // In a text in English, an apostrophe is no wider than one.
+      attributes: ({ doc }) =>
+        isForeign(doc.textBetween(0, Math.min(doc.content.size, TOLD_BY), ' '))
+          ? { ...TEXT_ATTRIBUTES, lang: 'en' }
+          : TEXT_ATTRIBUTES,
       transformPastedHTML(html) {
         isForeignHtml = !html.includes('data-pm-slice=')
         return tamePastedHtml(html)

@@ -5,7 +5,7 @@ import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { findOccurrences, mapRanges, type TextRange } from './ranges'
+import { mapRanges, type TextRange } from './ranges'
 import { placeOfPassage, textsOf, withPlainSpaces } from './review-anchors'
 
 declare module '@tiptap/core' {
@@ -51,10 +51,13 @@ export const searchStateOf = (state: EditorState): SearchState => SEARCH_KEY.get
 export function findMatches(doc: Node, term: string, caseSensitive: boolean): TextRange[] {
   const comparable = (text: string) => (caseSensitive ? text : foldCase(text))
   const sought = comparable(withPlainSpaces(term))
+  // Who types can't means can’t as well.
+  const spelt = escapeRegExp(sought).replace(/(?<=[a-z])['’]/gi, "['’]")
+  const pattern = new RegExp(spelt || '(?!)', 'g')
   return textsOf(doc).blocks.flatMap(({ start, text }) =>
-    findOccurrences(comparable(text), sought).map((offset) => ({
-      from: start + offset,
-      to: start + offset + sought.length,
+    Array.from(comparable(text).matchAll(pattern), ({ index }) => ({
+      from: start + index,
+      to: start + index + sought.length,
     })),
   )
 }

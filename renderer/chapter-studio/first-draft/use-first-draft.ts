@@ -80,13 +80,12 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   async function startBatch(projectId: string, config: DraftConfig): Promise<void> {
     const { queue, unplanned } = buildEpisodeRangeQueue(store, projectId, config)
     if (!config.hasOwnLengths) for (const { id } of queue) keepTypedLength(store, id, config.targetWordCount)
-    const unplannedNames = nameEpisodes(store.chapters, new Set(unplanned.map(({ id }) => id)))
     const task = {
       key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
       label: 'AI 批量生成短剧剧本',
       description: `正在批量生成 ${queue.length} 集短剧剧本`,
     }
-    const begun = shallowReactive(createDraftBatch(queue.length, unplannedNames))
+    const begun = shallowReactive(createDraftBatch(queue.length, nameEpisodes(store.chapters, unplanned)))
     const tell = (notice = '') => (begun.notice = notice)
     await runSeries({ ...begin(task, projectId), tell }, (series) => {
       batch.value = begun

@@ -5,13 +5,13 @@ import { useAppStore } from '@renderer/store'
 import { isBeingSplit } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'
 import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
+import { listed } from '@shared/text/listed'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
 import { afterDeletion } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
 
-const NAMED_TITLES = 4
 const SOME_BEING_SPLIT = '选中的分集里有正在拆分的内容，完成或取消后才能删除。'
 
 export function useBatchDelete() {
@@ -69,11 +69,10 @@ export function useBatchDelete() {
     const { unit } = words.value
     const ids = chapters.map(({ id }) => id)
     if (await refuses(ids)) return
-    const titles = chapters.slice(0, NAMED_TITLES).map(({ title }) => `“${title}”`)
-    const preview = titles.join('、') + (chapters.length > NAMED_TITLES ? `等 ${chapters.length} 个${unit}` : '')
+    const titles = chapters.map(({ title }) => `“${title}”`)
     await confirm({
       title: `批量删除${unit}`,
-      content: `${describeAwaited(store.selectedProjectId, ids) ?? ''}确定删除${preview}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。${afterDeletion(store, ids)}`,
+      content: `${describeAwaited(store.selectedProjectId, ids) ?? ''}确定删除${listed(titles, `个${unit}`, 4)}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。${afterDeletion(store, ids)}`,
       positiveText: `删除 ${chapters.length} 个${unit}`,
       danger: true,
       accept: () => deletePicked(ids),

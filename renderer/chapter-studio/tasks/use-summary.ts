@@ -55,7 +55,7 @@ export function useChapterSummary() {
       subject.text.length,
       subject.project.projectKind === 'short-drama' ? EPISODE_SUMMARY : CHAPTER_SUMMARY,
     )
-    const doubt = doubtAbout(summary, { length, given: subject.text })
+    const doubt = doubtAbout(summary, { length, given: subject.text, wishes: '用中文' })
     const question = {
       title: inItsWork(store, projectId, `${doubt}，仍然存为摘要吗？`),
       content: shown(summary),

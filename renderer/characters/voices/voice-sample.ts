@@ -8,14 +8,18 @@ import { ageInTexts, statedSex } from '@shared/characters/stated-traits'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile, voiceSampleLine } from '@shared/characters/voice-profile'
 import { readScriptLine } from '@shared/screenplay/script-line'
+import { isInWords } from '@shared/screenplay/spoken-characters'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { writtenText } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { foldCase } from '@shared/text/search'
 import { uniqueTrimmedList } from '@shared/values'
 
 export const DEFAULT_SAMPLE_LINE = '你好，我已经准备好了。'
 /** As many as a whole short drama has. In the prose of a novel nobody speaks with the name in front. */
 const SEARCHED_CHAPTERS = 100
-const AFTER_NAME = /^\s*(?:(?:（[^）]*）|\([^)]*\))\s*)?[：:]\s*[“‘「『"']?([^”’」』"']*)/
+const AFTER_NAME =
+  /^\s*(?:(?:（[^）]*）|\([^)]*\))\s*)*[：:]\s*(?:\([^)]*\)\s*)?[“‘「『"']?((?:[^”’」』"']|(?<=[a-z])[’'](?=[a-z]))*)/i
 
 export const normalizeVoiceSample = (text: string) => voiceSampleLine(text) || DEFAULT_SAMPLE_LINE
 
@@ -49,11 +53,12 @@ export function introductionLine(name: string): string {
  * script introduces its people: 林晚：女，二十六岁。
  */
 export function findSpeech(text: string, name: string): { line: string; isInScene: boolean } | undefined {
-  const lines = text.split('\n')
+  const lines = spokenLines(text).map((line) => line.text)
   let firstScene: number | undefined
   for (const [at, line] of lines.entries()) {
     const spoken = line.trimStart().replace(/^@/, '')
-    const dialogue = spoken.startsWith(name) && AFTER_NAME.exec(spoken.slice(name.length))?.[1]?.trim()
+    const dialogue =
+      foldCase(spoken).startsWith(foldCase(name)) && AFTER_NAME.exec(spoken.slice(name.length))?.[1]?.trim()
     if (!dialogue) continue
     firstScene ??= lines.findIndex((other) => readScriptLine(other).heading)
     if (at > firstScene) return { line: normalizeVoiceSample(dialogue), isInScene: firstScene >= 0 }
@@ -88,9 +93,9 @@ const oneLine = (text: string) =>
     .trim()
 
 /** Where nobody has described the voice, it is told from age or introduction, and from how the card says that one speaks. */
-function standInFor(name: string, ageLine: string, description: string): string {
+function standInFor(name: string, ageLine: string, description: string, sample: string): string {
   const { speech, others } = speechApart(writtenText(description))
-  const manner = speech ? '' : '，普通话，吐字清楚，语气自然'
+  const manner = speech ? '' : `${isInWords(sample) ? '' : '，普通话'}，吐字清楚，语气自然`
   const introduction = oneLine(others).slice(0, 120)
   const told = introduction && `。角色简介：${introduction}`
   const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}${told}`
@@ -104,7 +109,9 @@ export function buildEffectiveCharacterVoiceDescription(
   const [ageLine, voice] = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
   // A description that the form took over from the current voice names the age already.
   const described = voice.includes(ageLine) ? [voice] : [ageLine, voice]
-  const text = voice ? described.join('；') : standInFor(character.name, ageLine, character.description)
+  const text = voice
+    ? described.join('；')
+    : standInFor(character.name, ageLine, character.description, character.defaultVoiceProfile.sampleText)
   const subject = traitsSubjectOf(character)
   const sex = /[男女]/.test(voice) ? '' : statedSex(subject)
   const told = age || /岁|声音年龄/.test(voice) ? '' : ageInTexts(subject)

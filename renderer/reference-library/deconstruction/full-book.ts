@@ -2,6 +2,7 @@ import type { Confirm } from '@renderer/design/confirm'
 import {
   hasLongTextService,
   longTextJobs,
+  newestJobOver,
   openLongTextJob,
   refreshLongTextJob,
   refreshLongTextJobs,
@@ -25,11 +26,7 @@ const ORIGINAL = { isUsable: (text: string) => text.trim() !== '', missing: '找
 export const isFullBookOffered = ({ isVideoArchive }: ReferenceAssetLibrary) => !isVideoArchive && hasLongTextService()
 
 /** Reactive: the newest job that takes the whole work apart, in whichever project. */
-export function fullBookJobOf(workId: string): LongTextJobSummary | undefined {
-  return [...longTextJobs.value.values()]
-    .filter(({ configuration, goals }) => configuration.referenceWorkId === workId && goals.includes('full-book'))
-    .sort((a, b) => b.createdAt.localeCompare(a.createdAt))[0]
-}
+export const fullBookJobOf = (workId: string) => newestJobOver(workId, 'full-book')
 
 /** The job that the work names, unless it or its project is gone, or it belongs to another account. */
 async function findRememberedJob(workId: string): Promise<LongTextJobSummary | undefined> {
@@ -57,7 +54,7 @@ async function startFullBookJob({ id, title }: ReferenceAssetLibrary, projectId:
 }
 
 /** Then the next job takes over what this one has read. */
-function isOfSameModel({ models }: LongTextJobSummary): boolean {
+export function isOfSameModel({ models }: LongTextJobSummary): boolean {
   const { model, modelSelectionMode } = useAppStore().appSettings
   return modelSelectionMode !== 'manual' || models.reading.model === model
 }

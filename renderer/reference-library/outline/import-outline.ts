@@ -69,8 +69,6 @@ export async function importEpisodeOutline(messages: RunMessages): Promise<void>
     const count = episodes.length
     const correction = isCorrected ? '，并自动纠正旧进程的解析结果' : ''
     messages.success(`已无损导入《${work.title}》${count} 集${correction}，十集情节块正在后台生成。`)
-    const calls = buildContiguousEpisodeGroups(episodes).length
-    if (calls > 1) messages.info(`《${work.title}》的十集情节块另外计费（${calls} 次 AI 调用），可以在进度里停止。`)
     void whileAssetBusy('outline', work.id, () =>
       completeEpisodeOutlineTenBlocks(run, `${count} 集原始情节块已无损保存`, messages),
     )

@@ -77,7 +77,6 @@ test('a failed block leaves the episodes, and the next run replaces what an earl
   await settled()
   expect(toasts).toEqual([
     '已无损导入《归来》25 集，并自动纠正旧进程的解析结果，十集情节块正在后台生成。',
-    '《归来》的十集情节块另外计费（3 次 AI 调用），可以在进度里停止。',
     '《归来》逐集情节已保留，但后台十集块生成失败：余额不足',
   ])
   expect(asked).toEqual(['p1', 'p1'])

@@ -65,7 +65,7 @@ const cardBlocks = (card: ShortDramaReviewFinding): Block[] => [
   ]),
 ]
 
-/** An episode that was reviewed again has other cards since. */
+/** An episode that was reviewed again has other cards since, and a deleted one none. */
 function describeLostCards({ actionableFindingIdsByChapter: ids }: Report, held: readonly ShortDramaReviewFinding[]) {
   const known = new Set(held.map(({ id }) => id))
   const lost = new Set(
@@ -73,7 +73,7 @@ function describeLostCards({ actionableFindingIdsByChapter: ids }: Report, held:
       .flat()
       .filter((id) => !known.has(id)),
   ).size
-  return lost > 0 && `另有 ${lost} 张修改卡没有列出：它们所在的分集后来重新审阅过。`
+  return lost > 0 && `另有 ${lost} 张修改卡没有列出：它们所在的分集后来重新审阅过，或者已删除。`
 }
 
 function emotionBlocks({ emotionRhythm }: Report, names: overview.EpisodeNames): Block[] {

@@ -9,7 +9,7 @@ import ReviewReport from './ReviewReport.vue'
 import { withPresentEpisodes } from './repair-requests'
 
 test('a report on problems across episodes says which of them were rewritten since, each time it is shown', async () => {
-  const outdated = { humanized: [], storyboards: [], summaries: [] }
+  const outdated = { humanized: [], outgrown: [], storyboards: [], summaries: [] }
   let reviews = ['p1-c2']
   const { store, pinia } = await startStore(libraryOf(2, 1), {
     listOutdated: async () => ({ success: true, ...outdated, reviews }),

@@ -4,18 +4,16 @@ import { chaptersOf, EPISODE_GONE, findEpisode } from '@renderer/store/chapters/
 import { applyEpisodeReviewToBatchReport, cover, executionChecksOf, leaveOut } from '@shared/review/batch-report'
 import { runAdaptiveChapterReviewWorkerPool } from '@shared/review/concurrency'
 import type { FrozenEpisode } from '@shared/review/resume'
+import { listed } from '@shared/text/listed'
 import { deleteEpisodeCheckpoints } from '../stored'
 import type { Lane } from './lane'
 import { type CheckJob, failCheck, RUN_KEY, type Run } from './run'
-
-const NAMED_EPISODES = 3
 
 const episodeChecksOf = ({ live }: Run) =>
   executionChecksOf(live.report).filter(({ method, group }) => method === 'ai' && group !== 'range')
 
 function describeProgress({ configuration, episodes, lanes, live }: Run, active: readonly string[]): string {
-  const named = active.slice(0, NAMED_EPISODES).join('、')
-  const list = active.length > NAMED_EPISODES ? `${named} 等 ${active.length} 集` : named
+  const list = listed(active, '集', 3)
   if (episodes.size === 1) {
     const doing = configuration.specialty ? '台词医生正在审阅' : '正在生成本集修改建议'
     return `${doing}：${list || [...episodes.values()][0]?.title}`

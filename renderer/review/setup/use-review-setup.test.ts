@@ -92,7 +92,7 @@ test('nobody pays for what was kept of a deleted episode when he asks for the wh
   const chapters = titles.map((title, at) => aChapter({ id: `c${at + 1}`, title, content: '<p>船到江心。</p>' }))
   const { store } = await startStore(aPayload({ chapters }))
   const setup = useReviewSetup()
-  const range = useEpisodeRange({ value: 'automatic-storyboard' })
+  const range = useEpisodeRange({ value: 'automatic-storyboard' }, () => '')
   const reviewed = () => setup.selectedChapters.value.map(({ id }) => id)
   const split = () => range.episodes.value.map(({ id }) => id)
   store.selectChapter('c1')

@@ -88,12 +88,7 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
    * Whatever door a chapter or an item has come through. Both stand volume by volume, as they are listed: the one before
    * it is what the AI goes on from.
    */
-  function withLinks(
-    projectId: string,
-    held: ProjectWorkspace,
-    changed: ProjectWorkspace,
-    isTyped = false,
-  ): ProjectWorkspace {
+  function withLinks(projectId: string, held: ProjectWorkspace, changed: ProjectWorkspace, isTyped = false) {
     const hasMoved = (list: 'chapters' | 'outlineItems') => !hasSamePlaces(held[list], changed[list])
     if (!hasMoved('chapters') && !hasMoved('outlineItems')) return changed
     const next = {

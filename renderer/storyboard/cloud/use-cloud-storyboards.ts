@@ -104,8 +104,9 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
   )
   const isWaiting = computed(() => loading.value || busy.value || pending.value !== undefined)
   const canStart = computed(() => {
-    const { enabled, chapter, skill } = overview.value ?? {}
-    const isReady = enabled && chapter?.id === place().chapterId && !!skill?.version
+    const { enabled, skill } = overview.value ?? {}
+    // The start saves the text first: the cloud need not know the episode yet.
+    const isReady = enabled && !!skill?.version
     const hasModel = models.value.some(({ modelKey }) => modelKey === model.value)
     return !!isReady && hasModel && !blockReason.value && !isWaiting.value && !error.value
   })

@@ -235,14 +235,15 @@ test('whose script has changed in one speech alone need not buy the whole storyb
 
 test('a number of segments that nobody has chosen is held against the dialogue', async () => {
   const { store, dialog } = await openDialog()
-  const note = (lines: number) => {
+  const note = async (lines: number) => {
     store.updateChapterContent('<p>林晚：船票我一直替你留着。</p>'.repeat(lines))
+    await dialog.range.readTexts()
     return useRunFacts(dialog).dialogue.value
   }
-  expect(note(100)).toMatch(/估算约 10 段，现在定为 4 段，可能放不下全部台词。可以改片段数量$/)
-  expect(note(12)).toMatch(/估算约 2 段，现在定为 4 段$/)
+  expect(await note(100)).toMatch(/估算约 10 段，现在定为 4 段，可能放不下全部台词。可以改片段数量$/)
+  expect(await note(12)).toMatch(/估算约 2 段，现在定为 4 段$/)
   dialog.choices.change({ segmentCount: 'unlimited' })
-  expect(note(100)).toMatch(/估算约 10 段$/)
+  expect(await note(100)).toMatch(/估算约 10 段$/)
 })
 
 test('the dialogue of a batch is that of all its episodes', async () => {

@@ -3,18 +3,16 @@ import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { renamedIn } from '@shared/episodes/name-index'
 import { freezeStoryboardCreativeConfig, normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
-import { isOfScript } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { resolveSplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardOptions } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, ref, watchEffect } from 'vue'
-import { compareWithOrder, OF_EQUAL_ORDER } from '../made'
+import { computed, ref } from 'vue'
+import { compareWithOrder, findDirectorScripts, IS_DIRECTOR_SCRIPT, OF_EQUAL_ORDER } from '../made'
 import { checkEngine, type SplitConfigConfirmPayload } from './confirm'
 import { renderableModules } from './module-support'
 import type { ConfigOpening } from './opening'
@@ -52,7 +50,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
   const mode = ref(openingMode(opening))
   const isAutomatic = computed(() => mode.value === 'automatic-storyboard')
   const engine = useEngine(mode, { skillId: document?.skillId, modelKey: document?.modelKey ?? preferences.modelKey })
-  const range = useEpisodeRange(mode)
+  const range = useEpisodeRange(mode, whyKept)
   const choices = useDirectorChoices(engine.skill, {
     setup: initialSetup(preferences, document),
     creative: initialCreativeConfiguration(project, readCreativeDraft(projectId), document),
@@ -137,24 +135,28 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
 
   /** Of a batch, what is of the text as it is. */
   const standing = computed(() =>
-    range.requested.value.flatMap(({ id }) => {
-      const text = getPlainTextFromEditorContent(range.bodies.value.get(id))
-      const made = text ? findReplaced(id) : undefined
-      if (!made || isIncompleteScriptSplitDocument(made.content)) return []
-      const isCurrent = isOfScript(made, text, renamedIn(store)) || !findRenewal(made, text, renamedIn(store)).length
-      return isCurrent ? made : []
+    [...range.texts.value].flatMap(([id, text]) => {
+      const made = findReplaced(id)
+      const isWhole = made && !isIncompleteScriptSplitDocument(made.content)
+      return isWhole && findRenewal(made, text, renamedIn(store)).length === 0 ? made : []
     }),
   )
-  watchEffect(() => {
+  const reasons = computed(() => {
     const { value: skill } = engine.skill
-    const { value: modelKey } = engine.selectedModelKey
-    if (!skill || !modelKey || mode.value === 'director') return
-    const { reasonOf } = compareWithOrder({
-      ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
-      ...{ storyboardUserPrompt: wish(), ...(isAutomatic.value && optionsOf(skill)) },
-    })
-    range.reasons.value = new Map(standing.value.map((made) => [made.chapterId, reasonOf(made)]))
+    const isDirectorScript = findDirectorScripts(projectId)
+    if (mode.value === 'director')
+      return new Map(
+        [...range.texts.value].map(([id, text]) => [id, isDirectorScript(id, text) ? IS_DIRECTOR_SCRIPT : '']),
+      )
+    if (!skill) return new Map<string, string>()
+    const order = { skill, modelKey: engine.selectedModelKey.value ?? '', userPrompt: wish() }
+    const options = isAutomatic.value && optionsOf(skill)
+    const { reasonOf } = compareWithOrder({ ...order, ...options }, store.visualStyleProfile)
+    return new Map(standing.value.map((made) => [made.chapterId, reasonOf(made)]))
   })
+  function whyKept(chapterId: string): string {
+    return reasons.value.get(chapterId) ?? ''
+  }
 
   function warnOfRun(state: '已在' | '刚刚开始'): void {
     const { duration } = choices.setup.value
@@ -186,6 +188,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
     const { value: skillId } = engine.selectedSkillId
     const { value: modelKey } = engine.selectedModelKey
     if (!skillId || !modelKey) return
+    await range.readTexts()
     const chapterIds = range.targetIds()
     const verb = mode.value === 'director' ? '转化' : '拆分'
     if (!chapterIds.length) return void message.warning(`所选范围没有要${verb}的正文剧本。`)

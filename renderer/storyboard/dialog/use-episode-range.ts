@@ -1,18 +1,17 @@
 import { useAppStore } from '@renderer/store'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
-import { OF_EQUAL_ORDER, OF_OTHER_SETTINGS } from '@renderer/storyboard/made'
-import { findDirectorScripts } from '@renderer/storyboard/made-director-scripts'
+import { IS_DIRECTOR_SCRIPT, OF_EQUAL_ORDER, OF_OTHER_SETTINGS } from '@renderer/storyboard/made'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { clamp, finiteNumber, groupBy } from '@shared/values'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { type ConfigMode, isScreenplayWorkflow } from './skills'
 
 export const MAX_CONCURRENCY = 5
 const SUGGESTED_EPISODES = 5
-const IS_DIRECTOR_SCRIPT = '已转成导演剧本'
 
-/** The open episode, or a run of episodes from there. */
-export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
+/** The open episode, or a run of episodes from there. `whyKept` tells why a batch need not make one again, or ''. */
+export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>, whyKept: (chapterId: string) => string) {
   const store = useAppStore()
   const chosenTarget = ref<'current' | 'batch'>('current')
   const canBatch = computed(() => !isScreenplayWorkflow(mode.value))
@@ -32,30 +31,23 @@ export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
     following.value.slice(0, targetMode.value === 'current' ? 1 : (requestedTaskCount.value ?? 1)),
   )
 
-  const batch = computed(() => (targetMode.value === 'batch' ? requested.value : []))
-  const bodies = shallowRef<ReadonlyMap<string, string>>(new Map())
-  async function readBatch(): Promise<void> {
-    const { value: episodes } = batch
+  const texts = shallowRef<ReadonlyMap<string, string>>(new Map())
+  async function readTexts(): Promise<void> {
+    const { value: episodes } = requested
     const found = new Map<string, string>()
     for (const chapter of episodes) {
-      found.set(chapter.id, (await store.peekChapterBody(chapter)) ?? '')
-      if (episodes !== batch.value) return
+      found.set(chapter.id, getPlainTextFromEditorContent(await store.peekChapterBody(chapter)))
+      if (episodes !== requested.value) return
     }
-    bodies.value = found
+    texts.value = found
   }
-  watch(batch, readBatch, { immediate: true })
+  watch(requested, readTexts, { immediate: true })
 
-  /** Why a batch need not make an episode again. */
-  const reasons = shallowRef<ReadonlyMap<string, string>>(new Map())
-  if (mode.value === 'director')
-    void findDirectorScripts(store, store.selectedProjectId).then(
-      (ids) => (reasons.value = new Map([...ids].map((id) => [id, IS_DIRECTOR_SCRIPT]))),
-    )
-  const reasonOf = ({ id }: { id: string }) => (targetMode.value === 'batch' && reasons.value.get(id)) || ''
+  const reasonOf = ({ id }: { id: string }) => (targetMode.value === 'batch' ? whyKept(id) : '')
   const made = computed(() =>
     [...groupBy(requested.value, reasonOf)].flatMap(([reason, alike]) => {
-      const names = nameEpisodes(requested.value, new Set(alike.map(({ id }) => id)))
-      return reason ? { reason, text: `跳过${reason}的 ${alike.length} 集：${names}` } : []
+      const text = `跳过${reason}的 ${alike.length} 集：${nameEpisodes(requested.value, alike)}`
+      return reason ? { reason, text } : []
     }),
   )
 
@@ -73,7 +65,9 @@ export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
 
   return {
     ...{ canBatch, targetMode, requestedTaskCount, concurrency, following },
-    ...{ requested, episodes, bodies, reasons, made, skipped },
+    ...{ requested, episodes, texts, made, skipped },
+    /** Before that, nobody knows what may stay. */
+    readTexts,
     /** Blank episodes among them are skipped by the run. */
     targetIds: () =>
       episodes.value.some(({ id }) => store.getChapterWordCount(id)) ? episodes.value.map(({ id }) => id) : [],

@@ -13,7 +13,6 @@ import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/scrip
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { computed } from 'vue'
 import type { ConfigDialog } from './use-config-dialog'
 
@@ -22,19 +21,16 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
   const store = useAppStore()
 
   const episode = computed(() => {
-    const [first, ...others] = range.episodes.value
-    if (!first) return range.made.value.length > 0 ? '所选分集都不用重做' : '还没有选择分集'
-    if (others.length + 1 < range.requested.value.length)
-      return nameEpisodes(store.chapters, new Set(range.episodes.value.map(({ id }) => id)))
-    return others.length ? `${first.title} 至 ${others.at(-1)?.title}` : first.title
+    const { requested, episodes, made } = range
+    if (episodes.value.length > 0) return nameEpisodes(requested.value, episodes.value)
+    return made.value.length > 0 ? '所选分集都不用重做' : '还没有选择分集'
   })
 
-  const charactersIn = (content = '') => countScreenplayDialogue(getScriptSplitTextFromEditorContent(content))
-  const ofOpenEpisode = computed(() => [charactersIn(store.selectedChapter?.content)])
-  const ofBatch = computed(() => new Map([...range.bodies.value].map(([id, body]) => [id, charactersIn(body)])))
+  const charactersOf = computed(
+    () => new Map([...range.texts.value].map(([id, text]) => [id, countScreenplayDialogue(text)])),
+  )
   const dialogue = computed(() => {
-    const isBatch = range.targetMode.value === 'batch'
-    const spoken = isBatch ? range.episodes.value.flatMap(({ id }) => ofBatch.value.get(id) ?? []) : ofOpenEpisode.value
+    const spoken = range.episodes.value.flatMap(({ id }) => charactersOf.value.get(id) ?? [])
     if (spoken.length === 0) return ''
     const characters = spoken.reduce((sum, count) => sum + count, 0)
     const isOne = spoken.length < 2

@@ -100,7 +100,7 @@ async function generate(
   if (findActiveScriptSplitRun(({ documentId }) => documentId === target.documentId)) throw new Error(ALREADY_UNDER_WAY)
   const order = {
     ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
-    ...{ storyboardUserPrompt: userPrompt, storyboardOptions: options },
+    ...{ storyboardUserPrompt: userPrompt, storyboardOptions: options, visualStyle: context.scriptSplitVisualStyle },
   }
   const keepStanding = keeperOfStanding(order, target.replaced, source.text, renamedIn(workspace))
   const documents = createSplitDocuments({

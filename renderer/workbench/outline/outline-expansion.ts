@@ -70,6 +70,9 @@ const noteFlaw = (result: CutMark) => {
   return flaw ? `（${flaw}）` : ''
 }
 
+/** By hand. The next one joins its volume, also after a look at another page. */
+export const lastAdded = { id: '' }
+
 /** Where a single new item goes: to the volume that is being written. */
 export function expansionVolume(store: AppStore): OutlineVolume | undefined {
   return store.findAuthorVolume() ?? store.outlineVolumes[0]

@@ -157,7 +157,7 @@ it('tells the plan as it was written, in chapters as long as the others, and whe
       content: at < 3 ? '<p>他逃了。</p>' : '',
     }),
   )
-  const outdated = { humanized: [], storyboards: [], reviews: [], summaries: ['c1'] }
+  const outdated = { humanized: [], outgrown: [], storyboards: [], reviews: [], summaries: ['c1'] }
   const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }), {
     listOutdated: async () => ({ success: true, ...outdated }),
   })

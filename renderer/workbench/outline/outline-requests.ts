@@ -293,16 +293,12 @@ export async function buildVolumeEnhanceRequest(
   volumeId = '',
 ): Promise<AiRequest<'outline-enhance'>> {
   const previousVolume = endingOf(volumeBefore(store, volumeId), await readToldPlan(store))
+  const work = [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)]
   const request = `请补充或优化当前${volumeNoun(store)}规划，优先让桥段池转译为本项目自己的冲突和钩子。`
   return {
     task: 'outline-enhance',
     context: {
-      ...projectContext(
-        store,
-        request,
-        [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)],
-        endOfVolume(store, volumeId),
-      ),
+      ...projectContext(store, request, work, endOfVolume(store, volumeId)),
       previousVolume,
       mode: 'volume',
       currentForm,

@@ -40,12 +40,13 @@ const DEFAULT_REQUEST =
 
 export const supplementKey = (projectId: string) => `workflow-opening:${projectId}`
 
-/** The starter volume and chapter count only once the author has said something in them. */
+/** The starter volume and chapter count only once the author has written something in them. */
 export function hasMaterial(store: AppStore): boolean {
+  const context = store.getChapterContext(store.selectedProjectId)
   return (
     !store.needsOpeningSupplement ||
     store.organizations.length + store.plotThreads.length > 0 ||
-    store.chapters.some(({ summary }) => !isDefaultSummary(summary)) ||
+    store.chapters.some((each) => !isDefaultSummary(each.summary) || hasWrittenContent(each, context)) ||
     store.outlineVolumes.some(
       ({ summary, workflowDocuments }) =>
         !isPlaceholderVolumeSummary(summary) || !workflowDocuments.every(isPlaceholderWorkflowDocument),
@@ -121,6 +122,9 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     ),
     worldviewTitles: store.worldviewEntries.map(({ title }) => title),
     characters: nearestWithin(castBriefFor(cast), 0, roomOnLine(ROOM.characters)),
+    characterNames: store.characters.map(({ name }) => name),
+    // The files that it writes tell how things stand after the last one.
+    chapterIndex: chapters.length + 1,
     characterRelationships: nearestWithin(
       highestFirst(
         store.characterRelationships,

@@ -77,7 +77,7 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'outline-enhance': PLAN,
   'plan-update': ONE_TEXT,
   'project-bootstrap': UNASKED,
-  'story-opening': { ...WHOLE_BOOK, fates: 'read in the plots of what is written' },
+  'story-opening': WHOLE_BOOK,
   'story-opening-stage': NEW_BOOK,
   'story-opening-finalize': NEW_BOOK,
   'short-drama-opening': WHOLE_BOOK,

@@ -1,17 +1,16 @@
 // The cast by what each does to the protagonist, and who could take over whose part.
-import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, asRecord, type UnknownRecord } from '@shared/values'
 import {
-  ADAPTATION_TEXTS,
   chunkOf,
   EVIDENCE_TEMPLATE,
   jsonText,
   MARKER_NOTE,
   MARKER_TEXT_ONLY,
   NO_SOURCE,
+  readingMarkers,
 } from './marker-text'
 
 const TASK = 'adaptation-character-bible'
@@ -115,9 +114,8 @@ function errorsOf({ characters, relationships }: UnknownRecord): string[] {
 }
 
 export const characterBibleHandler: AiTaskHandler<typeof TASK> = {
-  name: TASK,
-  outputType: 'text',
-  defaultCapabilities: ['project-skills'],
+  ...readingMarkers(TASK),
+  repairOnValidationFailure: true,
   buildPrompt(input) {
     const { context } = input
     const { sentence, fields } = passOf(context)
@@ -141,8 +139,6 @@ export const characterBibleHandler: AiTaskHandler<typeof TASK> = {
       ),
     })
   },
-  normalize: (reply) => compileAdaptationDraft(TASK, reply),
-  texts: ADAPTATION_TEXTS,
   validate: (result) => errorsOf(result).length === 0,
   describeValidationErrors: errorsOf,
 }

@@ -1,8 +1,7 @@
 // Who the protagonist of the adaptation could be.
-import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, lines, requirements, withPreamble } from '@shared/ai/prompt-layout'
-import { ADAPTATION_TEXTS, EVIDENCE_TEMPLATE, jsonText, MARKER_NOTE, MARKER_TEXT_ONLY, NO_SOURCE } from './marker-text'
+import { EVIDENCE_TEMPLATE, jsonText, MARKER_NOTE, MARKER_TEXT_ONLY, NO_SOURCE, readingMarkers } from './marker-text'
 
 const TASK = 'adaptation-lead-identify'
 
@@ -23,10 +22,7 @@ const TEMPLATE = lines(
 )
 
 export const leadHandler: AiTaskHandler<typeof TASK> = {
-  name: TASK,
-  outputType: 'text',
-  repairOnValidationFailure: false,
-  defaultCapabilities: ['project-skills'],
+  ...readingMarkers(TASK),
   buildPrompt(input) {
     const { context } = input
     return withPreamble(input, {
@@ -47,7 +43,4 @@ export const leadHandler: AiTaskHandler<typeof TASK> = {
       ),
     })
   },
-  normalize: (reply) => compileAdaptationDraft(TASK, reply),
-  texts: ADAPTATION_TEXTS,
-  validate: () => true,
 }

@@ -1,4 +1,5 @@
 // What the prompts of the adaptation have in common: the form of the answer, and how the material is laid out.
+import { type AdaptationTaskName, compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import { lines } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -48,7 +49,18 @@ export const TONE_TEMPLATE = lines(
 )
 
 /** Where a reply says what the book tells. */
-export const ADAPTATION_TEXTS = textsUnder(
+const TEXTS = textsUnder(
   ...['reason', 'coreTone', 'narrativeVoice', 'synopsis', 'conflict', 'result', 'protagonistAction'],
   ...['goal', 'obstacle', 'startState', 'endState', 'identity', 'background', 'description', 'wholeBookSummary'],
 )
+
+/** How the five tasks read their replies. A pass over a gap may well find nothing that is worth a card. */
+export const readingMarkers = <Task extends AdaptationTaskName>(name: Task) => ({
+  name,
+  outputType: 'text' as const,
+  repairOnValidationFailure: false,
+  defaultCapabilities: ['project-skills'] as const,
+  normalize: (reply: string) => compileAdaptationDraft(name, reply),
+  texts: TEXTS,
+  validate: () => true,
+})

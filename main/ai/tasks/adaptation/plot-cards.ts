@@ -1,18 +1,17 @@
 // The plot cards of one stage: story units over several chapters, told by what they mean for the protagonist.
-import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import { ADAPTATION_CARD_FUNCTION_LABELS } from '@shared/adaptation/run-labels'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, asRecord, finiteNumber, isRecord, recordList, type UnknownRecord } from '@shared/values'
 import {
-  ADAPTATION_TEXTS,
   chunkOf,
   EVIDENCE_TEMPLATE,
   jsonText,
   MARKER_NOTE,
   MARKER_TEXT_ONLY,
   NO_SOURCE,
+  readingMarkers,
 } from './marker-text'
 
 const TASK = 'adaptation-plot-cards'
@@ -105,10 +104,7 @@ function withinStage(card: UnknownRecord, first: number, last: number): UnknownR
 }
 
 export const plotCardsHandler: AiTaskHandler<typeof TASK> = {
-  name: TASK,
-  outputType: 'text',
-  repairOnValidationFailure: false,
-  defaultCapabilities: ['project-skills'],
+  ...readingMarkers(TASK),
   buildPrompt(input) {
     const { context } = input
     const lead = asRecord(context.leadSelection)
@@ -133,8 +129,6 @@ export const plotCardsHandler: AiTaskHandler<typeof TASK> = {
       ),
     })
   },
-  normalize: (reply) => compileAdaptationDraft(TASK, reply),
-  texts: ADAPTATION_TEXTS,
   finalizeWithInput(draft, { context }) {
     const stage = asRecord(context.focusStage)
     const [first, last] = [finiteNumber(stage.targetEpisodeStart), finiteNumber(stage.targetEpisodeEnd)]
@@ -142,6 +136,4 @@ export const plotCardsHandler: AiTaskHandler<typeof TASK> = {
       ? { ...draft, cards: recordList(draft.cards).map((card) => withinStage(card, first, last)) }
       : draft
   },
-  // A pass over a gap may well find nothing that is worth a card.
-  validate: () => true,
 }

@@ -1,19 +1,18 @@
 // The stages of the protagonist's way through the book. A pass over the whole book also tells its tone, and what later
 // tasks are to remember of it.
-import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import { neighboursOf } from '@shared/adaptation/stages'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, finiteNumber, isRecord } from '@shared/values'
 import {
-  ADAPTATION_TEXTS,
   chunkOf,
   EVIDENCE_TEMPLATE,
   jsonText,
   MARKER_NOTE,
   MARKER_TEXT_ONLY,
   NO_SOURCE,
+  readingMarkers,
   TONE_TEMPLATE,
 } from './marker-text'
 
@@ -94,10 +93,7 @@ function taskSentence({ focusStage }: AiTaskContext): string {
 }
 
 export const stageMapHandler: AiTaskHandler<typeof TASK> = {
-  name: TASK,
-  outputType: 'text',
-  repairOnValidationFailure: false,
-  defaultCapabilities: ['project-skills'],
+  ...readingMarkers(TASK),
   buildPrompt(input) {
     const { context } = input
     const isChunk = Boolean(context.adaptationChunkPass)
@@ -131,7 +127,4 @@ export const stageMapHandler: AiTaskHandler<typeof TASK> = {
       ),
     })
   },
-  normalize: (reply) => compileAdaptationDraft(TASK, reply),
-  texts: ADAPTATION_TEXTS,
-  validate: () => true,
 }

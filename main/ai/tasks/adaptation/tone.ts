@@ -1,15 +1,14 @@
 // The tone of the book, by which every episode is measured later.
-import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, lines, requirements, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import {
-  ADAPTATION_TEXTS,
   chunkOf,
   jsonText,
   MARKER_NOTE,
   MARKER_TEXT_ONLY,
   NO_SOURCE,
+  readingMarkers,
   TONE_TEMPLATE,
 } from './marker-text'
 
@@ -31,10 +30,7 @@ function passSentence(context: AiTaskContext): string {
 }
 
 export const toneHandler: AiTaskHandler<typeof TASK> = {
-  name: TASK,
-  outputType: 'text',
-  repairOnValidationFailure: false,
-  defaultCapabilities: ['project-skills'],
+  ...readingMarkers(TASK),
   buildPrompt(input) {
     const { context } = input
     return withPreamble(input, {
@@ -62,7 +58,4 @@ export const toneHandler: AiTaskHandler<typeof TASK> = {
       ),
     })
   },
-  normalize: (reply) => compileAdaptationDraft(TASK, reply),
-  texts: ADAPTATION_TEXTS,
-  validate: () => true,
 }

@@ -15,7 +15,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import { UNTOLD_TRUTHS_RULE } from '../prompt/cast'
-import { mergedSelfNote } from '../prompt/story'
+import { mergedSelfNote, OTHER_LANGUAGE_RULE } from '../prompt/story'
 import { readScript } from '../text-reply'
 import { readDialogueAnchor } from './outline-reply'
 import {
@@ -61,7 +61,7 @@ const NO_GATES =
   '时长、场数、字数、标题、场景头和动作符号都不是验收门槛：不要为了格式检查重写、截断或删去正文。只要写出了剧本内容就算完成，同时尽量靠近目标篇幅。'
 
 const OUTPUT_RULES = numbered(
-  'screenplay 是可以直接阅读和修改的中文剧本正文；时长、场数、字数、标题、场景头样式和动作符号都没有硬性要求。',
+  `screenplay 是可以直接阅读和修改的中文剧本正文；时长、场数、字数、标题、场景头样式和动作符号都没有硬性要求。${OTHER_LANGUAGE_RULE}`,
   '只推进分配给本集的主事件，不提前用掉后面的剧情卡；下一集的边界只用来知道在哪里停。',
   '原书证据是事实的最高依据；已被合并的角色不再出场，他的戏由合并后的角色接过来。',
   '剧本之外不写下集内容、分析或说明。',

@@ -6,7 +6,7 @@ import type { AiTaskContext, TaskPrompt } from '@shared/ai/types'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import type { NovelLength } from '@shared/projects/types'
 import { writingRules } from '../prompt/references'
-import { workflowDocumentBlocks } from '../prompt/story'
+import { passagesBlock, workflowDocumentBlocks } from '../prompt/story'
 import {
   constraintsBlock,
   JSON_REPLY,
@@ -123,6 +123,7 @@ export function buildNovelOpeningPrompt(input: PromptInput): TaskPrompt {
       constraintsBlock(context),
       workflowDocumentBlocks('当前项目流程文件', context),
       materialBlock(context, STORY_LISTS),
+      passagesBlock(context),
       skillBlock('当前强制挂载的开书 skill', input, length),
       block('执行要求', QUICK_REQUIREMENTS[length]),
       RESULT_FORM_BLOCK,

@@ -87,6 +87,9 @@ export function workflowDocumentBlocks(
 
 const SHOWN_ITEMS = 6
 
+/** Stands with whatever asks for a script in Chinese. */
+export const OTHER_LANGUAGE_RULE = '作者要求别的语言，或者剧本已经用别的语言写成时，剧本照那种语言写。'
+
 /** Most authors plan a few chapters ahead, so the last item of an outline is an end only where somebody says so. */
 const WHERE_IT_ENDS =
   '故事在这里讲完时（大纲、摘要、备忘或作者写明是整个故事的结局或尾声，或者短篇的大纲在这里收束；后文只是还没有规划的不算）'

@@ -68,7 +68,7 @@ export function formatReviewContextForPrompt(snapshot: unknown): string {
       optionalField('剧名', overview.title),
       optionalField('题材', overview.genre),
       optionalField('目标平台', overview.targetPlatform),
-      overview.dramaMode === 'overseas' && '市场：海外（剧本仍用简体中文和中文剧本格式）',
+      overview.dramaMode === 'overseas' && '市场：海外（剧本的语言和格式不因此改变）',
       optionalField('故事概览', overview.storyOverview),
     ),
     optionalBlock('作者本轮最关心（优先查，但不因此漏掉硬伤）', textOf(basis.userFocus)),

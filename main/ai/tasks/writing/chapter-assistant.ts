@@ -18,7 +18,13 @@ import { wordsIn } from '@shared/outline/word-targets'
 import { recordList, type UnknownRecord } from '@shared/values'
 import { SHORT_DRAMA_RULE } from '../global-assistant/wording'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
-import { formatCurrentOutlineItem, formatRecentMessages, formatTextBehind, STORY_END_RULE } from '../prompt/story'
+import {
+  formatCurrentOutlineItem,
+  formatRecentMessages,
+  formatTextBehind,
+  OTHER_LANGUAGE_RULE,
+  STORY_END_RULE,
+} from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
 import { castBlocks, projectLines, recordedBlocks, settingBlocks, storyBlocks } from './chapter-blocks'
 import { outputCapFor } from './chapter-draft'
@@ -60,7 +66,7 @@ const NOVEL_SYSTEM = blocks(
 
 /** The rules of narrated prose would turn a script into a chapter. */
 const DRAMA_SYSTEM = blocks(
-  `你是砚舟写作的短剧创作助理，同时也是资深编剧和剧本编辑。请依据项目和分集的上下文，用中文给出作者可以直接使用的剧本、台词、分析或建议。${REPLY_RULE}`,
+  `你是砚舟写作的短剧创作助理，同时也是资深编剧和剧本编辑。请依据项目和分集的上下文，用中文给出作者可以直接使用的剧本、台词、分析或建议；${OTHER_LANGUAGE_RULE}${REPLY_RULE}`,
   SHORT_DRAMA_RULE,
   CONTINUITY_RULES,
   lines(

@@ -71,7 +71,7 @@ export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
           '台词是交锋，不是说明：短句，有来有回，连续三四句之后用动作或反应换气。',
           '最后一个动作或最后一句台词停在集纲规定的结尾状态上，让压力自己成为钩子，不加任何标签或预告。',
           isOverseasMode(context.dramaMode) &&
-            '海外模式：冲突来得更早，欲望和身份说得更直白，称谓、职业和生活细节符合故事所在地；剧本仍然全部使用简体中文。',
+            '海外模式：冲突来得更早，欲望和身份说得更直白，称谓、职业和生活细节符合故事所在地。',
         ),
         `现在写这一集的剧本：${ASK_FOR_MARKED_TEXT}`,
       ),

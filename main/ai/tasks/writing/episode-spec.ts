@@ -4,7 +4,7 @@ import { block, blocks, field, lines, optionalBlock, targetWordCountOf, textOf }
 import type { AiTaskContext } from '@shared/ai/types'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { formatCharacterRelationships, formatCharacters, UNTOLD_TRUTHS_RULE } from '../prompt/cast'
-import { formatAdaptation, formatCurrentOutlineItem, STORY_END_RULE } from '../prompt/story'
+import { formatAdaptation, formatCurrentOutlineItem, OTHER_LANGUAGE_RULE, STORY_END_RULE } from '../prompt/story'
 import { formatEpisodeHandoff, formatNextEpisodeBoundary, formatStyleKnobs } from './episode-blocks'
 import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from './locked-dialogues'
 
@@ -33,6 +33,7 @@ function compileOutputContract(context: AiTaskContext, options: WritingSpecOptio
   return lines(
     '【格式硬规则：最高优先级】',
     `输出模式：${mode}；输出语言：简体中文；目标字数：${target} 字，允许 ±25%。`,
+    OTHER_LANGUAGE_RULE,
     '只输出一集完整的微短剧剧本，不要解释、分析、Markdown 代码块、创作说明、审计报告或总结。',
     '必须包含：“第N集：集标题”、“N-1 日或夜 内或外 地点”（场景头：集号-场号、日夜、内外、地点）、“人物：人物列表”、“△ 可拍动作行”和台词行。',
     options.purpose === 'audit' && AUDIT_TOLERANCE,

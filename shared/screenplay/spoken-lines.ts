@@ -1,0 +1,47 @@
+// Scripts in English have the name in capitals on a line of its own, and what is said below it. Whoever asks who speaks reads
+// the lines here, where each speech is one: CLARA: (quietly) I can’t.
+import { isForeign } from '@shared/text/language'
+import { readSceneHeading } from './scene-heading'
+import { isScriptFieldLabel } from './speaker'
+
+interface SpokenLine {
+  text: string
+  /** As it stands, then over several lines. */
+  written: string
+  /** Of its first line, from 0. */
+  at: number
+}
+
+const NAME_ALONE = /^(?=\p{Lu})[\p{Lu}\p{N} .'’#&/-]{1,40}(?<![. ])(?: *\([^()]{1,40}\)){0,3}:?$/u
+const DIRECTION = /^\([^()]*\)$/
+
+export function spokenLines(text: string): SpokenLine[] {
+  const lines = text.split(/\r?\n/)
+  const isOther = (line = '') => !line || isScriptFieldLabel(line.replace(/:$/, '')) || !!readSceneHeading(line)
+  const isName = (line = '') => NAME_ALONE.test(line) && !isOther(line)
+  const bare = lines.map((line) => line.trim().replaceAll('**', ''))
+  const names = new Set(
+    bare.flatMap((line, at) => {
+      const below = bare[at + 1]
+      return isName(line) && !isOther(below) && !isName(below) && isForeign(`${below}`, 1) ? at : []
+    }),
+  )
+  // Files that have no blank lines hold each speech in one.
+  const areApart = [...names].filter((at) => !bare[at - 1]).length > names.size / 2
+
+  const read: SpokenLine[] = []
+  for (let at = 0; at < lines.length; ) {
+    let end = at + 1
+    if (names.has(at)) {
+      const isSaid = () => !isOther(bare[end]) && !names.has(end)
+      const goesOn = () => areApart || [end, end - 1].some((place) => DIRECTION.test(bare[place] ?? ''))
+      do end++
+      while (isSaid() && goesOn())
+    }
+    const written = lines.slice(at, end).join('\n')
+    const said = bare.slice(at + 1, end).join(' ')
+    read.push({ at, written, text: said ? `${bare[at]?.replace(/:$/, '')}: ${said}` : written })
+    at = end
+  }
+  return read
+}
