@@ -138,7 +138,7 @@ test('a chapter that was inserted stands where the list has it, and the plan bea
   expect(plan.map(({ title }) => title)).toEqual(['第3章：灯船', '第1章：渡口', '第4章：来信', '第5章：归航'])
 })
 
-test.for([
+test.for<[string, string, string[]]>([
   ['a plot that was brought forward', '第2章：归航', ['第1章：渡口', '第2章：归航', '第5章：远行']],
   [
     'a chapter that is written ahead',
