@@ -71,3 +71,9 @@ it.each([
   const unsaid = now.replace('Smile, Nora', 'Smile, Mia')
   expect(isOfScript(made, unsaid, [['Nora', 'Mia']])).toBe(true)
 })
+
+it('notices the old name also in what somebody without a name says', () => {
+  const script = 'INT. KITCHEN - DAY\nan old woman: Smile, Mia!'
+  const made = { ...storyboard, ...sourceFieldsOf(script), content: CLIPS }
+  expect(isOfScript(made, script.replace('Mia', 'Nora'), [['Nora', 'Mia']])).toBe(false)
+})

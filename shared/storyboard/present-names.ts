@@ -1,6 +1,7 @@
 // A new name costs no storyboard: whoever bears it looks as before. But the clips speak, and one that says the old name is old.
 import { isOfText, markIn, type Renamed, renamer, sourceFieldsOf, wordsToCompare } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { parseEpisodeSpeaker } from '@shared/screenplay/speaker'
 import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { checkedSourceOf, isCheckedAgainst } from './check-text'
 import { dialogueColonIndex, isDialoguePrefix } from './dialogue'
@@ -24,7 +25,8 @@ const DIRECTION = /([（(][^）)]*[）)])/
 
 function unspokenRenamed(line: string, rename: (text: string) => string): string {
   const colon = dialogueColonIndex(line)
-  const speech = colon > 0 && isDialoguePrefix(line.slice(0, colon)) ? line.slice(colon) : ''
+  const label = line.slice(0, Math.max(0, colon))
+  const speech = isDialoguePrefix(label) || parseEpisodeSpeaker(label) ? line.slice(colon) : ''
   const head = line.slice(0, line.length - speech.length)
   const told = head.split(SPOKEN).map((part, at) => (at % 2 === 1 ? part : rename(part)))
   const said = speech.split(DIRECTION).map((part, at) => (at % 2 === 1 ? rename(part) : part))
