@@ -1,6 +1,7 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasImportResult, CanvasStoryboardContext, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
 import { applyChange } from '@shared/changes/apply-change'
+import { sharedEnds } from '@shared/text/wording'
 import { groupBy, isSameValue } from '@shared/values'
 import type { BoardContent, CanvasCard, ImportedSettings } from './card'
 import type { BoardOutputs } from './outputs'
@@ -28,11 +29,16 @@ function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: 
   const [now, own] = [textsOf(card), textsOf(next)]
   const base = earlier.segment?.brought ?? (earlier.isUntouched ? now : own)
   const { value, contested } = applyChange(now, { base: textsOf(base), own }, { late: 'yields' })
+  // What is fixed for the whole film stands first. It is told anew where the author has written in the segment only.
+  const rest = own.prompt.slice(own.prompt.length - sharedEnds(base.prompt, own.prompt).end).replace(/^.*/, '')
+  const [former = '', present = ''] = [base, own].map(({ prompt }) => prompt.slice(0, prompt.length - rest.length))
+  const isToldAnew = now.prompt.startsWith(`${former}\n`)
+  const prompt = isToldAnew ? present + now.prompt.slice(former.length) : value.prompt
   // Names and numbers of segments are not worth a word.
-  const quiet = hasPromptOf(earlier, next) ? ['title', 'prompt'] : ['title']
+  const quiet = isToldAnew || hasPromptOf(earlier, next) ? ['title', 'prompt'] : ['title']
   const segment = next.segment && { ...next.segment, newer: card.segment?.newer }
   return {
-    card: { ...card, ...value, duration: value.duration, ...(isMade && !card.ratio && { ratio: '' }), segment },
+    card: { ...card, ...value, prompt, duration: value.duration, ...(isMade && !card.ratio && { ratio: '' }), segment },
     isContested: contested.some(({ path: [field] }) => !quiet.includes(field ?? '')),
   }
 }
@@ -97,13 +103,15 @@ export function importStoryboard(
   const isBack = ({ id }: CanvasCard) => back.found.has(id)
   const returned = content.removed.filter(isBack).map(({ removedAt: _, ...card }) => card)
   const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
+  const isOfLostText = (card: CanvasCard) =>
+    card.segment?.documentId === documentId && !segments.some((segment) => hasTextOf(card, segment))
   /** The card in whose place a segment stands: next to the same one, or else under the same number. */
   function findPredecessor(next: CanvasCard): CanvasCard | undefined {
     const beside = [-1, 1].flatMap((step) => {
       const neighbour = earlier.find(({ id }) => found.get(id)?.segment?.video === numberOf(next) + step)
       return neighbour ? numberOf(neighbour) - step : []
     })
-    const gone = earlier.filter(isLeft)
+    const gone = [...earlier, ...content.removed.filter(isOfLostText)].filter(isLeft)
     return [...beside, numberOf(next)].flatMap((place) => gone.filter((card) => numberOf(card) === place))[0]
   }
   const fresh = back.open
