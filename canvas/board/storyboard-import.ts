@@ -50,10 +50,6 @@ function succeed(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasA
   return { ...next, model, mode, params, resolution, duration, ratio, references, frames, segment }
 }
 
-/** It bears the number and often the title of the card that takes its place. */
-const asReplaced = (card: CanvasCard): CanvasCard =>
-  card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
-
 const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0
 
 /** The cards of segments follow each other as in the film. The author's own keep their places. */
@@ -103,15 +99,14 @@ export function importStoryboard(
   const isBack = ({ id }: CanvasCard) => back.found.has(id)
   const returned = content.removed.filter(isBack).map(({ removedAt: _, ...card }) => card)
   const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
-  const isOfLostText = (card: CanvasCard) =>
-    card.segment?.documentId === documentId && !segments.some((segment) => hasTextOf(card, segment))
+  const lost = content.removed.filter((card) => card.segment && !segments.some((next) => hasTextOf(card, next)))
   /** The card in whose place a segment stands: next to the same one, or else under the same number. */
   function findPredecessor(next: CanvasCard): CanvasCard | undefined {
     const beside = [-1, 1].flatMap((step) => {
       const neighbour = earlier.find(({ id }) => found.get(id)?.segment?.video === numberOf(next) + step)
       return neighbour ? numberOf(neighbour) - step : []
     })
-    const gone = [...earlier, ...content.removed.filter(isOfLostText)].filter(isLeft)
+    const gone = [...earlier, ...lost].filter(isLeft)
     return [...beside, numberOf(next)].flatMap((place) => gone.filter((card) => numberOf(card) === place))[0]
   }
   const fresh = back.open
@@ -120,7 +115,9 @@ export function importStoryboard(
   const contested: (number | undefined)[] = []
   const kept = [...content.cards, ...returned].flatMap((card) => {
     const next = found.get(card.id) ?? back.found.get(card.id)
-    if (!next) return others.includes(card) ? [] : [asReplaced(card)]
+    if (!next && others.includes(card)) return []
+    // It bears the number and often the title of the card that takes its place.
+    if (!next) return card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
     const successor = succeed(card, next, episodeAssets)
     // What failed with other settings says nothing of these, so that is another card.
     if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(successor)))
