@@ -59,9 +59,8 @@ function compactOutlineTitleFromRawLine(rawLine: string): string {
   if (!heading) return line || '第1集：剧情节点'
   const prefix = `第${parseUnitNumberToken(chinese ?? english) ?? chinese ?? 1}集`
   const firstSentence = rest.split(chinese ? /[。！？!?；;]/ : /[.?!;:]/)[0]?.trim() || rest
-  return rest
-    ? `${prefix}：${cutText(firstSentence, isForeign(rest, 2) ? MAX_TITLE_IN_WORDS : MAX_TITLE_PART_LENGTH, '…')}`
-    : prefix
+  const longest = isForeign(rest, 2) ? MAX_TITLE_IN_WORDS : MAX_TITLE_PART_LENGTH
+  return rest ? `${prefix}：${cutText(firstSentence, longest, '…')}` : prefix
 }
 
 /** Below the last episode, the author may speak to the assistant again. Somebody of the plot asks for other things. */
