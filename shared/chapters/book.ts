@@ -39,6 +39,12 @@ export function bookOf({ chapters, outlineItems }: Lists) {
   /** The chapter that tells the item: the first of several. */
   const chapterOf = (itemId: string) => tellersOf(itemId)[0]
 
+  /** What an author calls an item whose chapter has another title: 第5章：对质 may tell 第4章：对质 of the plan. */
+  function nameInText({ id, title }: Pick<OutlineItem, 'id' | 'title'>): string {
+    const names = tellersOf(id).map((chapter) => chapter.title)
+    return names.every((name) => name === title) ? '' : `正文中是“${names.join('、')}”`
+  }
+
   /** The chapter's own item, else that of the nearest chapter before it in its volume. */
   function nearestItemOf(chapter?: ChapterRecord): OutlineItem | undefined {
     const book = chaptersOfBook(chapters, chapter?.id)
@@ -76,5 +82,5 @@ export function bookOf({ chapters, outlineItems }: Lists) {
     return { summary, ...(summary && text && { isPlan: true }) }
   }
 
-  return { itemOf, nearestItemOf, ownItemOf, chapterOf, tellersOf, summaryOf, plotOf, toldPlotOf }
+  return { itemOf, nearestItemOf, ownItemOf, chapterOf, tellersOf, nameInText, summaryOf, plotOf, toldPlotOf }
 }

@@ -187,6 +187,22 @@ it.each([
   }
 })
 
+it('says which chapter tells an item of the plan under another name', async () => {
+  const { call, store } = await open()
+  const workspace = aWorkspace({
+    chapters: [aChapter({ title: '第2章：遗嘱', outlineItemId: 'o1' })],
+    outlineItems: [
+      anOutlineItem({ id: 'o1', title: '第1章：遗嘱' }),
+      anOutlineItem({ id: 'o2', title: '第2章：验尸' }),
+    ],
+  })
+  const material = { project: aProject(), workspace, coldWordCounts: {}, knowledgeDocuments: [] }
+  vi.spyOn(store, 'readProject').mockResolvedValue(material)
+  expect((await call('read_project_data')).content).toContain(
+    '- [o1] 第1章：遗嘱 (正文中是“第2章：遗嘱”)\n- [o2] 第2章：验尸',
+  )
+})
+
 it('builds each proposal on the last good one, and commits one only once and never to nothing', async () => {
   const proposals: ProposedEdit[] = []
   const { call, channels, stored } = await open({ onEditProposed: (edit) => proposals.push(edit) })

@@ -1,4 +1,5 @@
 // The project's material by module, each record in the one form that the index, the reads and the search all use.
+import { bookOf } from '@shared/chapters/book'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { isNote } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
@@ -98,11 +99,12 @@ export const DATA_MODULES = {
   },
   outline: {
     heading: 'Outline',
-    entries: ({ workspace: { outlineItems, outlineVolumes } }) =>
-      outlineItems.map(({ id, title, volumeId, wordTarget, conflict, summary }) => ({
+    entries: ({ workspace }) =>
+      workspace.outlineItems.map(({ id, title, volumeId, wordTarget, conflict, summary }) => ({
         id,
         title,
-        facts: { volume: titleIn(outlineVolumes, volumeId), word_target: wordTarget, conflict },
+        standing: bookOf(workspace).nameInText({ id, title }),
+        facts: { volume: titleIn(workspace.outlineVolumes, volumeId), word_target: wordTarget, conflict },
         text: summary,
       })),
   },

@@ -19,11 +19,16 @@ export async function readOutcomes(store: AppStore, projectId: string) {
 
 /**
  * The plan as whoever plans on must know it: an author leaves it as he writes. Who changes `items` of it names them as they are
- * stored.
+ * stored, and hears which chapters the author means by them.
  */
 export async function readToldPlan(store: AppStore, projectId = store.selectedProjectId, items?: OutlineItem[]) {
   const toldOf = await readOutcomes(store, projectId)
-  const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
-  const book = chaptersOfBook(chapters)
-  return withOutcomes(items ?? inOrderOfText(underPresentNumbers(outlineItems, book), book), book, toldOf)
+  const workspace = store.getProjectWorkspace(projectId)
+  const book = chaptersOfBook(workspace.chapters)
+  if (!items) return withOutcomes(inOrderOfText(underPresentNumbers(workspace.outlineItems, book), book), book, toldOf)
+  const { nameInText } = bookOf(workspace)
+  return withOutcomes(items, book, toldOf).map((item) => {
+    const name = nameInText(item)
+    return name ? { ...item, summary: `（${name}）${item.summary}` } : item
+  })
 }
