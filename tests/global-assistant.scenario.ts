@@ -208,7 +208,8 @@ test('a pasted episode outline is imported word for word', async () => {
   // Remarks on episodes look like outlines.
   await ask(page, '第1集：节奏太慢\n第2集：反转太早\n怎么改？')
   await button(page, '交给助手').click()
-  await expect.poll(() => requests(studio, CHAT)).toHaveLength(1)
+  // The sample's tool call leads to a second request at once.
+  await expect.poll(() => requests(studio, CHAT).length).toBeGreaterThan(0)
   expect(requests(studio, PROPOSAL)).toEqual([])
 })
 
