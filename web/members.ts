@@ -1,22 +1,18 @@
-// What becomes of every member of `platformApi` in a browser. The compiler refuses one that stands in no family, and a
+// What becomes of every request of `platformApi` in a browser. The compiler refuses one that stands in no family, and a
 // family that has no function for one of its own.
 import type { EventMember, PlatformApi, RequestMember } from '@shared/channels'
 import type { WebEditionApi } from '@shared/channels/web-edition'
 
-type WebApi = PlatformApi & WebEditionApi
+/** The page may listen to every event of the host: it arrives over the realtime stream. */
+type WebApi = Omit<PlatformApi, EventMember> & WebEditionApi
 
 /**
  * own: `web/<family>.ts` has a function for it.
  * /path: the host's channel of this name answers it, as an action at `/api/vq-web/path`. Only for channels whose request
  * names no file of the machine and that open no dialog: everything in the request comes from a web page.
- * event: the page may listen; what the host sends arrives over the realtime stream.
  * absent: the page learns that only the desktop can do it.
  */
-type FateOf<Member> = Member extends EventMember
-  ? 'event'
-  : Member extends RequestMember
-    ? 'own' | 'absent' | `/${string}`
-    : 'own'
+type FateOf<Member> = Member extends RequestMember ? 'own' | 'absent' | `/${string}` : 'own'
 
 type Fates = { readonly [Member in keyof WebApi]?: FateOf<Member> }
 
@@ -34,8 +30,6 @@ const account = {
   setDuskmereScope: 'own',
   fetchDuskmereModels: 'own',
   fetchAnnouncements: 'own',
-  onSignedOut: 'event',
-  onPayerTold: 'event',
 } as const satisfies Fates
 
 /** Works, chapters and drafts, and what the host tells the page. */
@@ -57,16 +51,12 @@ const writing = {
   listOutdated: '/workspace',
   readChapterVersionFromDb: 'own',
   readChapterAssetAssociations: 'absent',
-  onWorkspaceMutation: 'event',
-  onWorkspaceSync: 'event',
-  onWorkspacePatch: 'event',
   commitChapterEdit: 'own',
   getCanonicalChapterSyncStatus: 'own',
   listCanonicalChapterSyncStatuses: 'own',
   syncCanonicalChapterNow: 'own',
   previewCanonicalChapterPublication: 'own',
   publishCanonicalChapters: 'own',
-  onCanonicalChapterSyncStatus: 'event',
   startWorkspaceCloudRealtime: 'own',
   stopWorkspaceCloudRealtime: 'own',
 } as const satisfies Fates
@@ -86,18 +76,10 @@ const ai = {
   testAiConnection: 'own',
   fetchModels: 'own',
   fetchImageModels: 'own',
-  onImageTaskAccepted: 'event',
-  onAiStreamEvent: 'event',
-  onSpiralProgress: 'event',
-  onAiRunEvent: 'event',
-  onWritingLineReplaced: 'event',
   humanizeTextCloud: 'own',
   readStoryState: 'own',
   withdrawChapterState: '/ai',
   backfillProjectState: 'own',
-  onBackfillStateProgress: 'event',
-  onChapterStateWarnings: 'event',
-  onChapterPostGenerationIssues: 'event',
   listStoryboardEmotionProfiles: 'own',
   saveStoryboardEmotionProfiles: 'own',
   invalidateStoryboardEmotionProfiles: 'own',
@@ -126,7 +108,6 @@ const media = {
   listCloudMediaHistory: 'own',
   downloadCharacterTemplateImage: 'own',
   copyCharacterTemplateImage: 'own',
-  onCharacterImageTaskEvent: 'event',
   getEpisodeCloudImages: 'own',
   changeEpisodeCloudImage: 'own',
   pickCoverImage: 'own',
@@ -144,7 +125,6 @@ const media = {
   extractSceneColorPalettePrompt: 'own',
   validateCharacterAssets: 'own',
   validateAllCharacterAssets: 'own',
-  onCharacterAssetValidationProgress: 'event',
   generateCharacterVoice: 'own',
   uploadCharacterVoice: 'own',
   readCharacterVoice: 'own',
@@ -173,7 +153,6 @@ const knowledge = {
   saveLocalChapterReviewCheckpoint: '/reviews',
   deleteLocalChapterReviewCheckpoint: '/reviews',
   updateLocalChapterReviewDiagnostic: '/reviews',
-  onChapterReviewSaved: 'event',
   listScreenplayArtifacts: 'own',
   getScreenplayArtifact: 'own',
   saveScreenplayArtifact: 'own',
@@ -186,7 +165,6 @@ const knowledge = {
   listAdaptationRunSummaries: '/reviews',
   getAdaptationRun: 'own',
   saveAdaptationRun: '/reviews',
-  onAdaptationRunSaved: 'event',
   deleteAdaptationRun: 'own',
   listAdaptationCheckpoints: 'own',
   saveAdaptationCheckpoint: '/reviews',
@@ -199,7 +177,6 @@ const knowledge = {
   importReferenceEpisodeOutline: 'own',
   cancelReferenceNovelBook: '/corpus',
   readReferenceNovelText: 'own',
-  onReferenceImportProgress: 'event',
   fetchDeconstructionCloudCatalog: '/corpus',
   submitDeconstructionCloudPackage: '/corpus',
   downloadDeconstructionCloudPackage: '/corpus',
@@ -245,7 +222,6 @@ const extraction = {
   listCoReading: 'own',
   getCoReading: 'own',
   mutateCoReading: 'own',
-  onAssetExtractionProgress: 'event',
 } as const satisfies Fates
 
 /** The team cloud, its production board, Feishu, the market, and the service that watches videos. */
@@ -271,7 +247,6 @@ const services = {
   restoreWorkspaceCloudProjectHistory: '/workspace',
   archiveWorkspaceCloudProject: '/workspace',
   unarchiveWorkspaceCloudProject: '/workspace',
-  onWorkspaceCloudSyncStatus: 'event',
   teamProductionBoard: 'own',
   teamProductionWorkItemCreate: '/team-production',
   teamProductionWorkItemUpdate: '/team-production',
@@ -289,7 +264,6 @@ const services = {
   teamProductionFinalReviewDecide: '/team-production',
   teamProductionMembers: 'own',
   teamProductionMemberUpdate: '/team-production',
-  onTeamProductionEvent: 'event',
   getFeishuAuthSession: 'own',
   startFeishuAuth: 'own',
   getFeishuAuthResult: 'own',
@@ -299,8 +273,6 @@ const services = {
   unbindFeishuPublishingBase: 'own',
   publishFeishuGraphAssets: 'own',
   importFeishuAssets: 'own',
-  onFeishuPublishingProgress: 'event',
-  onFeishuAssetImportProgress: 'event',
   pickVideoFiles: 'own',
   createVideoAnalysisUploads: 'own',
   listVideoAnalysisArchives: 'own',
@@ -315,7 +287,6 @@ const services = {
   retryMarketAnalysis: 'absent',
   listMarketNovels: 'own',
   getMarketNovelDetail: 'own',
-  onMarketPipelineProgress: 'event',
   fetchFanqieTrends: 'own',
   getIpMonitorState: 'absent',
   queryIpReport: 'absent',
@@ -324,7 +295,6 @@ const services = {
   cancelIpMonitor: 'absent',
   loginIpMonitor: 'absent',
   exportIpReport: 'absent',
-  onIpMonitorProgress: 'event',
 } as const satisfies Fates
 
 /** Storyboards, and the canvas that shows them. */
@@ -351,12 +321,10 @@ const storyboards = {
   validateVqCanvasJimeng: 'absent',
   clearVqCanvasJimeng: 'absent',
   showVqCanvasItemInFolder: 'absent',
-  onVqCanvasEvent: 'event',
   makeEpisodeStoryboard: 'absent',
   listStoryboards: 'own',
   getStoryboard: 'own',
   mutateStoryboard: 'own',
-  onEpisodeStoryboardProgress: 'event',
 } as const satisfies Fates
 
 /** The page itself, and what needs the author's own machine. */
@@ -368,23 +336,16 @@ const shell = {
   readKeptLists: 'absent',
   writeKeptList: 'absent',
   confirmFlush: 'absent',
-  onFlushRequest: 'event',
   getDataWarnings: '/workspace',
   dismissDataWarning: '/workspace',
   checkUpdate: 'absent',
   getUpdateStatus: 'absent',
   installUpdate: 'absent',
-  onDataWarnings: 'event',
-  onUpdateEvent: 'event',
   getStorageOverview: 'absent',
   cleanupStorage: 'absent',
   openStorageFolder: 'absent',
-  onStorageProgress: 'event',
   longTextDecomposition: 'absent',
-  onLongTextDecompositionProgress: 'event',
   decomposition: 'absent',
-  onDecompositionProgress: 'event',
-  onDecompositionAssetsChanged: 'event',
 } as const satisfies Fates
 
 /** The page tells by it that it is in a browser. */
