@@ -11,13 +11,6 @@ type ExternalJob = Omit<ExternalJobNode, 'projectId'> &
   ExternalJobClaim &
   Pick<ExternalJobState, 'state'> & { mediaId?: string }
 
-/** For tests. */
-interface ExternalJobSwitches {
-  leaseMs: number
-  /** Another machine takes every open job. */
-  supersede(): void
-}
-
 function requiredText(fields: WebRequest['fields'], name: string): string {
   const text = trimmedText(fields[name])
   if (!text || text.length > 256) throw new Refusal(400, `缺少 ${name}`)
@@ -55,6 +48,7 @@ function createJobStore({ db, projectEnds }: Pick<WebBackend, 'db' | 'projectEnd
       write.run(accountId, projectId, job.jobId, JSON.stringify(job))
       return job
     },
+    /** Another machine takes every open job. For tests. */
     supersede: () => void supersede.run(randomUUID()),
   }
 }
@@ -65,7 +59,7 @@ export function createExternalJobs(
   media: Pick<UploadedMedia, 'find'>,
 ) {
   const store = createJobStore(backend)
-  const switches: ExternalJobSwitches = { leaseMs: 60_000, supersede: store.supersede }
+  const switches = { leaseMs: 60_000, supersede: store.supersede }
   const newLease = () => new Date(Date.now() + switches.leaseMs).toISOString()
 
   /** An open job keeps its operation, so that whoever goes on with it finds what was made for it already. */
