@@ -3,7 +3,7 @@ import { EXECUTION_MODES } from '@shared/external-jobs/types'
 import { asText, isOneOf, trimmedText } from '@shared/values'
 import type { ExternalJobClaim, ExternalJobNode, ExternalJobState } from '@shared/web-edition/external-jobs'
 import { Refusal } from '../http'
-import type { WebBackend, WebFamily, WebHandler, WebRequest } from './backend'
+import { type WebBackend, type WebFamily, type WebHandler, type WebRequest, webRoute } from './backend'
 import type { UploadedMedia } from './uploaded-media'
 
 /** A job that a page has taken for the author's own machine. Only the newest token may speak for it. */
@@ -121,15 +121,11 @@ export function createExternalJobs(
 
   const family: WebFamily = {
     routes: [
-      {
-        method: 'GET',
-        path: '/canvas/external-jobs',
-        async handle({ account, request: { query }, answer }) {
-          const projectId = asText(query.get('projectId'))
-          const job = store.newestOf(account.id, projectId, asText(query.get('nodeId')))
-          await answer.json({ success: true, result: job ? describe(account.id, projectId, job) : null })
-        },
-      },
+      webRoute('GET', '/canvas/external-jobs', async ({ account, request: { query }, answer }) => {
+        const projectId = asText(query.get('projectId'))
+        const job = store.newestOf(account.id, projectId, asText(query.get('nodeId')))
+        await answer.json({ success: true, result: job ? describe(account.id, projectId, job) : null })
+      }),
     ],
     actions: { '/canvas/external-jobs': { claim, heartbeat, commit, cancel } },
   }
