@@ -4,7 +4,6 @@ import { followNumber } from '@shared/outline/moved-numbers'
 import { hasLowerNumber, insertIntoStory, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
-import { readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
@@ -20,21 +19,14 @@ const ofVolume =
   ({ volumeId }: { volumeId: string }) =>
     volumeId === wanted
 
-/**
- * The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. Where
- * a later one was brought forward to its number it is still to come, under no number.
- */
+/** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
 export function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
   const told = new Map(chapters.map(({ outlineItemId }, at) => [outlineItemId, at]))
-  const end = Math.max(...items.map(({ id }) => told.get(id) ?? -1))
-  const taken = new Set(chapters.map((chapter) => `${chapter.volumeId} ${numberOf(chapter)}`))
   let last = -1
   const places = items.map((item) => {
-    const place = told.get(item.id)
-    last = Math.max(last, place ?? last)
-    const isPassed = place === undefined && last < end && taken.has(`${item.volumeId} ${numberOf(item)}`)
-    const title = (isPassed && readUnitTitle(item.title)?.name) || item.title
-    return title === item.title ? { item, place: place ?? last + 0.5 } : { item: { ...item, title }, place: end + 0.5 }
+    const place = told.get(item.id) ?? last
+    last = Math.max(last, place)
+    return { item, place }
   })
   return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
 }
@@ -44,10 +36,18 @@ export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: 
   if (!chapter) return outlineItems.slice(0, 6)
   const { volumeId } = bookOf({ chapters, outlineItems }).itemOf(chapter) ?? chapter
   const items = inOrderOfText(outlineItems.filter(ofVolume(volumeId)), chapters)
-  const nearest = bookOf({ chapters, outlineItems: items }).nearestItemOf(chapter)
-  const place = chapters.filter(ofVolume(chapter.volumeId)).findIndex(({ id }) => id === chapter.id)
-  const position = nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1)
-  return items.slice(Math.max(0, position - 3), Math.max(0, position) + 3)
+  const { nearestItemOf, tellersOf } = bookOf({ chapters, outlineItems: items })
+  const nearest = nearestItemOf(chapter)
+  const own = chapters.filter(ofVolume(chapter.volumeId))
+  const place = own.findIndex(({ id }) => id === chapter.id)
+  const position = Math.max(0, nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1))
+  const numbers = new Set(own.map(numberOf))
+  // What nobody has written before it has happened only if its number was left free, to be written later.
+  const hasHappened = (item: OutlineItem) =>
+    !nearest ||
+    tellersOf(item.id).length > 0 ||
+    (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
+  return [...items.slice(0, position).filter(hasHappened).slice(-3), ...items.slice(position, position + 3)]
 }
 
 /**
