@@ -1,12 +1,11 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
 import { numberAcross } from '@shared/outline/moved-numbers'
-import { countsThrough, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { createAsideTests, isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
-import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
-import { groupBy } from '@shared/values'
+import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
@@ -179,40 +178,6 @@ export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: strin
   const homes = new Map(chapters.map(({ outlineItemId, volumeId }) => [outlineItemId, volumeId]))
   const placed = inVolumesOf(outlineItems, isNew, ({ id }) => homes.get(id))
   return { ...book, outlineItems: inVolumeOrder(placed, outlineVolumes) }
-}
-
-/**
- * The plan under the names and numbers that its chapters bear today: the text may count one more by now. What has no chapter
- * yet counts on with them, and behind all that is told also with what nobody has planned. Where volumes count anew, each does
- * so alone.
- */
-export function underPresentNumbers(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]): OutlineItem[] {
-  const told = groupBy(chaptersOfBook(chapters), ({ outlineItemId }) => outlineItemId)
-  const isOneCount = [items, chapters].every(countsThrough)
-  const countOf = ({ volumeId }: Pick<Unit, 'volumeId'>) => (isOneCount ? '' : volumeId)
-  return [...groupBy(items, countOf)].flatMap(([count, listed]) => {
-    const taken = new Set(unitNumbers(chapters.filter((chapter) => countOf(chapter) === count)))
-    const lastTold = listed.findLastIndex(({ id }) => told.has(id))
-    let [planned, present] = [0, 0]
-    return listed.map((item, at) => {
-      const { first = 0, last = first } = plannedRange(item) ?? { first: numberOf(item) }
-      if (!first) return item
-      const tellers = told.get(item.id) ?? []
-      const own = unitNumbers(tellers)
-      // Whoever has numbered the rest of his plan anew has counted the inserted ones already.
-      const counted = first > planned ? Math.max(first + Math.min(0, present - planned), present + 1) : first
-      // Of a range, the first chapters may not be there yet.
-      let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
-      const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)
-      while (start < until && taken.has(start)) start++
-      const end = Math.max(start + last - first, ...own)
-      planned = Math.max(planned, last)
-      present = Math.max(present, end)
-      const named = own.length === 1 && tellers.find((chapter) => numberOf(chapter) && ownNameOf(chapter))
-      const title = last > first ? withUnitRange(item.title, start, end) : withNumber((named || item).title, start)
-      return title === item.title ? item : { ...item, title }
-    })
-  })
 }
 
 /** The chapter with another tie, or none. What it had from its former item alone stays with that. */

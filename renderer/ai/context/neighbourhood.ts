@@ -5,9 +5,7 @@ import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { outlineAround } from '@shared/chapters/outline-place'
-import { plannedRange, withOutcomes } from '@shared/chapters/outline-summary'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
+import { plannedRange } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
@@ -63,7 +61,6 @@ function missingBetween(numbers: readonly number[], from: number, to: number): C
 /** A draft is told the ending that it goes on from in a place of its own, and not in that chapter's preview. */
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
-  const outlineItems = underPresentNumbers(book.outlineItems, chapters)
   const peopleIn = createPeopleReader(book.characters)
   const tellsStory = (text: string) => book.characters.length === 0 || peopleIn(text).length > 0
   const titles = chapters.map(({ title }) => title)
@@ -84,8 +81,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     .filter(isOfLine)
     .slice(0, 2)
 
-  const { itemOf, plotOf, toldPlotOf } = bookOf({ chapters, outlineItems })
-  const currentOutlineItem = itemOf(chapter)
+  const { presentItem, plotOf, toldPlotOf, planAround, withOutcomes } = bookOf(book)
+  const currentOutlineItem = presentItem(chapter.outlineItemId)
   const parts = chapters.filter(({ outlineItemId }) => outlineItemId === currentOutlineItem?.id)
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
@@ -138,7 +135,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, summary: plotOf(chapter) },
     chapterVolume: volume && toldVolume(volume, book),
     currentOutlineItem,
-    outlineItems: withOutcomes(outlineAround(chapter, outlineItems, chapters), chapters, outcomeOf),
+    outlineItems: withOutcomes(planAround(chapter), outcomeOf),
     outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
     earlierChapterSummaries: nearestWithin(summarized.map(summarize), summarized.length, roomOnLine(SUMMARIES_ROOM)),
