@@ -43,6 +43,9 @@ export function bookOf({ chapters, outlineItems }: Book) {
   /** The chapter that tells the item: the first of several. */
   const chapterOf = (itemId: string) => tellersOf(itemId)[0]
 
+  /** Those that no item has planned. */
+  const unplannedChapters = () => chaptersOfBook(chapters).filter((chapter) => !itemOf(chapter))
+
   /** The chapter's own item, else that of the nearest chapter before it in its volume. */
   function nearestItemOf(chapter?: ChapterRecord): OutlineItem | undefined {
     const book = chaptersOfBook(chapters, chapter?.id)
@@ -167,7 +170,7 @@ export function bookOf({ chapters, outlineItems }: Book) {
   }
 
   return {
-    ...{ itemOf, nearestItemOf, ownItemOf, chapterOf, tellersOf, summaryOf, plotOf, toldPlotOf },
+    ...{ itemOf, nearestItemOf, ownItemOf, chapterOf, tellersOf, unplannedChapters, summaryOf, plotOf, toldPlotOf },
     ...{ presentPlan, presentItem, inOrderOfText, planAround, withOutcomes },
   }
 }

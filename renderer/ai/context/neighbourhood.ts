@@ -81,11 +81,11 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     .filter(isOfLine)
     .slice(0, 2)
 
-  const { presentItem, plotOf, toldPlotOf, planAround, withOutcomes } = bookOf(book)
+  const { presentItem, tellersOf, plotOf, toldPlotOf, planAround, withOutcomes } = bookOf(book)
   const currentOutlineItem = presentItem(chapter.outlineItemId)
-  const parts = chapters.filter(({ outlineItemId }) => outlineItemId === currentOutlineItem?.id)
+  const parts = tellersOf(currentOutlineItem?.id ?? '')
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
-  const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
+  const previousParts = parts.slice(0, Math.max(0, partIndex)).slice(-RELATED_CHAPTER_COUNT)
 
   const read = [opener, ...summarized, ...previousParts, ...related, ...behind]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
@@ -136,7 +136,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapterVolume: volume && toldVolume(volume, book),
     currentOutlineItem,
     outlineItems: withOutcomes(planAround(chapter), outcomeOf),
-    outlineChapterSplit: split.totalParts > 1 ? split : null,
+    outlineChapterSplit: partIndex >= 0 && split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
     earlierChapterSummaries: nearestWithin(summarized.map(summarize), summarized.length, roomOnLine(SUMMARIES_ROOM)),
     novelOpenerSummary: opener ? summarize(opener) : null,
