@@ -22,16 +22,6 @@ interface ChapterInfoForm
   summaryTyped: boolean
 }
 
-export const blankChapterInfo = (): ChapterInfoForm => ({
-  volumeId: '',
-  outlineItemId: '',
-  title: '',
-  summary: '',
-  summaryTyped: false,
-  status: 'draft',
-  wordTarget: '',
-})
-
 export function readChapterInfo(store: AppStore, chapter: ChapterRecord): ChapterInfoForm {
   const { itemOf, summaryOf } = bookOf(store)
   const summary = summaryOf(chapter)
