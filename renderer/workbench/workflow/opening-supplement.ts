@@ -81,7 +81,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
   const { chapters, outlineItems, plotThreads } = store
   const outlineVolumes = store.outlineVolumes.map((each) => toldVolume(each, store.currentWorkspace))
   const chapterPlace = placeIn(store, volume)
-  const itemPlace = outlineItems.findIndex(({ id }) => id === chapters[chapterPlace]?.outlineItemId)
+  const itemPlace = outlineItems.findIndex(({ id }) => id === bookOf(store).itemOf(chapters[chapterPlace])?.id)
   const volumePlace = outlineVolumes.findIndex(({ id }) => id === volume?.id)
   const work = placeInBook(store, chapters[chapterPlace]?.id ?? '').work
   const nearnessOf = nearnessOfPeople([work.join('\n')], store.characters)
