@@ -86,7 +86,7 @@ export class Accounts {
     // Who may set a new password has no need to guess the old one.
     if (!mayRegister) this.#guesses.begin(guesser)
     const hash = await hashPassword(password, account.salt)
-    if (!timingSafeEqual(hash, Buffer.from(account.passwordHash, 'hex'))) throw new Refusal(401, '账号或密码不正确')
+    if (!timingSafeEqual(hash, Buffer.from(account.passwordHash, 'hex'))) throw new Refusal(403, '账号或密码不正确')
     this.#guesses.proveRight(guesser)
     return account
   }

@@ -237,7 +237,7 @@ test('another user of the machine cannot try one password after another, nor loc
   }
   expect(await guess(AUTHOR.password)).toBe(200)
   const answers = await Promise.all(Array.from({ length: 30 }, (_, index) => guess(`${index}`)))
-  expect(answers.filter((status) => status === 401)).toHaveLength(10)
+  expect(answers.filter((status) => status === 403)).toHaveLength(10)
   expect(await guess(AUTHOR.password)).toBe(429)
   await client.loginDuskmere(AUTHOR)
 })

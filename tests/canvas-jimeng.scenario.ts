@@ -74,6 +74,7 @@ test('a card makes a picture and a video on the own account, and kills cost neit
   await canvas.getByRole('button', { name: '保存并检测' }).click()
   await expect.poll(() => badge.textContent()).toBe('已验证')
   await canvas.getByRole('button', { name: '关闭' }).click()
+  await expect.poll(() => model.locator('option:checked').textContent()).toMatch(/^即梦本地 · /)
 
   service.refusals.push({ ret: '1006', errmsg: '积分不足' })
   await model.selectOption('即梦本地 · Seedream 4.7')

@@ -23,7 +23,10 @@ const FORMS = {
   'script.txt': async () => SCRIPT.flat().join('\n\n'),
   'script.docx': () => aDocx(SCRIPT.flat().flatMap((part) => part.split('\n'))),
 }
-const DRAFT = anEpisode('TEN').slice(1).join('\n').replace('I already did.', 'Then I will say no, and you will drive.')
+const DRAFT = anEpisode('TEN')
+  .slice(1)
+  .join('\n')
+  .replace('I already did.', 'Then I will say no.\nClara (V.O.): Drive.')
 
 test.each(Object.entries(FORMS))('a screenplay in English goes all the way: %s', async (name, contentOf) => {
   const characters = ['Clara', 'Grandma Rose'].map((name) => aCharacter({ id: name, name, description: '厨师' }))
@@ -69,7 +72,7 @@ test.each(Object.entries(FORMS))('a screenplay in English goes all the way: %s',
   cloud.queueReply('short-drama-episode-draft', DRAFT)
   await page.getByRole('textbox', { name: '正文基调' }).fill('剧本全部用英文写')
   await button(page, '开始生成').click()
-  await expect.poll(() => stored().at(-1)!.content).toContain('Then I will say no')
+  await expect.poll(() => stored().at(-1)!.content).toContain('Clara (V.O.): Drive.')
   const { prompt: draft } = await cloud.waitForRequest(({ taskType }) => taskType === 'short-drama-episode-draft')
   expect(draft).not.toContain('全部使用简体中文')
 

@@ -182,7 +182,11 @@ test('a stop at any stage hangs up, and the chapter keeps what it had by then', 
     expect(await request.ended).toEqual({ closedByClient: true })
     expect(storedText(studio)).toBe(kept[index])
     expect(await editor(page).getAttribute('contenteditable')).toBe('true')
+    await page.reload()
+    await editor(page).waitFor()
   }
+  // The first was stopped, the second waited for its draft, and then that was there to be written anew.
+  expect(cloud.requests.filter(({ taskType }) => taskType === 'chapter-memo')).toHaveLength(3)
   expect(studio.pageErrors).toEqual([])
 })
 

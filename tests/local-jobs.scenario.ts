@@ -3,12 +3,14 @@ import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { PlanAOutboxEntry } from '@main/external-jobs/outbox-entry'
 import { makeMedia } from '@main/external-jobs/testing'
+import { temporaryDirectory } from '@main/support/testing'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { chooseFiles } from './harness/driver'
 import { button, chooseSetting, createBlankDrama, shown, signInAtGate } from './harness/home'
 import { openStudio } from './harness/index'
 import { startJimengService } from './harness/jimeng-service'
+import { writeLibTv } from './harness/libtv'
 import { TEST_ACCOUNT } from './harness/studio'
 import { openTeam } from './harness/team'
 
@@ -45,9 +47,12 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   const { cloud } = await openTeam()
   const jimeng = await startJimengService()
   onTestFinished(jimeng.close)
+  const libTv = writeLibTv(temporaryDirectory(), 'node-7')
+  libTv.makeInRun('https://cdn.libtv.invalid/clip.mp4')
+  const libTvEnv = { TIDEWREN_CANVAS_LIBTV_CLI: libTv.path, PLOTVANE_LIBTV_DOMAINS: 'libtv.invalid' }
   const studio = await openStudio({
     ...{ cloud: { shared: true, url: cloud.url }, signIn: false },
-    env: { PLOTVANE_WEB_ORIGIN: cloud.url, ...jimeng.env },
+    env: { PLOTVANE_WEB_ORIGIN: cloud.url, ...jimeng.env, ...libTvEnv },
   })
   const folderOf = (name: string) => readdir(join(studio.userDataDir, 'data', 'plan-a-sidecar', name))
   const jobRequests = (action: string) =>
@@ -77,6 +82,18 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   await run(canvas, '倒放', picture)
   await shown(canvas, '任务失败')
   expect([await folderOf('inputs'), await folderOf('outputs')]).toEqual([[], []])
+
+  await canvas.getByRole('tab', { name: 'LibTV' }).click()
+  await canvas.getByRole('textbox', { name: '项目 ID' }).fill('film')
+  await canvas.getByRole('textbox', { name: '节点 ID' }).fill('node-7')
+  const NOT_FETCHED = '已经生成，只是没有下载成功。再次运行会接着下载，不会重新生成'
+  for (let times = 0; times < 2; times++) {
+    await button(canvas, '运行').click()
+    await button(canvas, '取消').waitFor()
+    await shown(canvas, NOT_FETCHED)
+  }
+  expect(libTv.calls().filter((call) => call.includes('--run'))).toHaveLength(1)
+  await canvas.getByRole('tab', { name: '剪辑' }).click()
 
   // Another machine takes the job, of which this one learns when it wants to renew its lease.
   cloud.externalJobs!.leaseMs = 3000

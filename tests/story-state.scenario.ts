@@ -1,4 +1,4 @@
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button, createBlankProject } from './harness/home'
@@ -96,6 +96,23 @@ test('a back-fill is shown after a reload and can be stopped, then goes on where
   await openPanel(studio, '雾港来信', '故事状态')
   await shows(studio.page, '5号码头')
   await button(studio.page, '从已有章节补录状态').waitFor()
+})
+
+test('a volume is planned on knowing who has died, and which thread of the author a chapter has closed', async () => {
+  const thread = { title: '铜钟', description: '钟里没有钟舌。', openedInChapterId: '', tags: [] }
+  const plotThreads = [{ ...thread, id: 't', status: 'open' as const }]
+  const characters = [aCharacter({ id: 'luo', name: '罗七' })]
+  const studio = await openStudio({ workspace: aPayload({ chapters: chapters.slice(0, 2), characters, plotThreads }) })
+  const { page, cloud } = studio
+  const died = { characters_updated: [{ character_id: '罗七', changes: { physical_state: '死亡' } }] }
+  cloud.queueReply('*', { json: died }, { json: { foreshadowing_delta: { resolved: [{ id: '铜钟' }] } } })
+  await studio.call('backfillProjectState', { projectId: 'p1', settings: {} })
+  expect(cloud.requestsTo(WRITING)[0]?.prompt).toContain('- 铜钟: 钟里没有钟舌。')
+  await openPanel(studio, '雾港来信', '大纲')
+  await button(page, 'AI 补全分卷').click()
+  const { prompt } = await cloud.waitForRequest(WRITING, 3)
+  expect(prompt).toContain('罗七: 位置[未知], 身体[死亡]')
+  expect(prompt).toContain('铜钟：钟里没有钟舌。（AI 从前文读出：已在《第2章》收尾）')
 })
 
 test('the copy of a work has its state, and so has the team that it joins', async () => {

@@ -4,7 +4,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { abortable, deferred } from '@shared/async/waits'
-import type { PlanABridgeEvent, PlanAExternalJobRequest } from '@shared/external-jobs/types'
+import { OUTPUT_WAITS, type PlanABridgeEvent, type PlanAExternalJobRequest } from '@shared/external-jobs/types'
 import { waitFor } from '@tests/waits'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createPlanASidecarBridge } from './bridge'
@@ -277,6 +277,25 @@ it('brings what was paid for by a job that has lost touch, also after a restart,
   writeFileSync(next.outputPath, 'paid for')
   made.resolve({ outputPath: next.outputPath })
   await waitFor(() => expect(next.journal()).toMatchObject({ entries: [{ state: 'committed' }], orders: [] }))
+})
+
+it('goes on with a job whose output is made and was not fetched, also after a start without a connection', async () => {
+  const waiting = new Error(`${OUTPUT_WAITS}: fetch failed`)
+  const collect = vi.fn<PlanACollector>().mockRejectedValue(waiting)
+  const { bridge, executor, folder } = startStudio(undefined, { ffmpeg_local: collect })
+  executor.mockImplementationOnce(async ({ leaveTrace }) => {
+    await leaveTrace('node 7')
+    throw waiting
+  })
+  await expect(bridge.executeExternalJob(request())).rejects.toThrow(waiting.message)
+  await waitFor(() => expect(collect).toHaveBeenCalledOnce())
+  await bridge.dispose()
+
+  const next = startStudio(folder, { ffmpeg_local: collect })
+  await next.bridge.collectOrders()
+  await waitFor(() => expect(collect).toHaveBeenCalledTimes(2))
+  await next.bridge.executeExternalJob(request())
+  expect([next.executor.mock.lastCall?.[0].trace, next.journal().orders]).toEqual(['node 7', []])
 })
 
 it('refuses what it cannot run before anything starts', async () => {

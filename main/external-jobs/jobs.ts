@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { logError } from '@main/support/log-error'
-import type {
-  PlanABridgeEvent,
-  PlanAExternalJobRequest,
-  PlanAInputMetadata,
-  PlanAOutboxResult,
-  PlanAPhase,
+import {
+  OUTPUT_WAITS,
+  type PlanABridgeEvent,
+  type PlanAExternalJobRequest,
+  type PlanAInputMetadata,
+  type PlanAOutboxResult,
+  type PlanAPhase,
 } from '@shared/external-jobs/types'
-import { asList, asRecord, asText, nowIso } from '@shared/values'
+import { asList, asRecord, asText, errorMessage, nowIso } from '@shared/values'
 import { diagnostic } from './diagnostic'
 import { apiError, cancelledError, PlanASidecarError } from './errors'
 import { modeOf } from './job-request'
@@ -64,6 +65,8 @@ const orderOf = (request: PlanAExternalJobRequest): PlanAOrder => ({
   operationId: request.operationId,
   executionMode: modeOf(request),
 })
+
+const isWaiting = (error: unknown) => errorMessage(error).startsWith(OUTPUT_WAITS)
 
 function newEntry(
   order: PlanAOrder,
@@ -180,7 +183,7 @@ export function createJobs(options: JobsOptions) {
     } catch (error) {
       if (signal.aborted) return
       logError('[plan-a] 已提交的任务没有结果：', error)
-      await journal.forgetOrder(order.jobId)
+      if (!isWaiting(error)) await journal.forgetOrder(order.jobId)
     }
   }
 
@@ -252,6 +255,7 @@ export function createJobs(options: JobsOptions) {
       release()
       return await outbox.processOutbox(entry, request)
     } catch (error) {
+      if (isWaiting(error)) job.executionAbortController.abort(new PlanAAbort('out-of-touch', OUTPUT_WAITS))
       throw await failureOf(job, error)
     } finally {
       job.lease.stopHeartbeat()

@@ -3,7 +3,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import type { OutdatedChapters } from '@shared/channels/workspace'
 import { markIn, type Renamed, storedMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { isOfScript } from '@shared/storyboard/present-names'
+import { isOfToday } from '@shared/storyboard/script-changes'
 import { latestSplitDocument } from '@shared/storyboard/source-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isConflictCopy } from '@shared/text/title-marks'
@@ -26,7 +26,7 @@ const SUMMARIES = `SELECT id, content, extra_json ->> 'summarySource' AS source 
   WHERE project_id = ? AND extra_json ->> 'summarySource' <> ''`
 
 const isOfStoredScript = judgedOnce(markIn, true, (document: ChapterParallelDocument, body, renamed) =>
-  isOfScript(document, getPlainTextFromEditorContent(body), renamed),
+  isOfToday(document, getPlainTextFromEditorContent(body), renamed),
 )
 
 /** Of each episode, the storyboard that counts. */

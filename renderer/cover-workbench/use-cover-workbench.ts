@@ -16,7 +16,7 @@ import {
   missingInputWarning,
 } from './cover-prompt'
 import { AI_COVER_TASK_PREFIX, type CoverMessages, generateCover, stopCoverGeneration } from './generate-cover'
-import { createHistoryItem } from './history'
+import { createHistoryItem, titleOf } from './history'
 
 /** The inputs and the prompt that was last built from them, or taken from the history. */
 function useCoverPrompt(message: CoverMessages) {
@@ -57,7 +57,7 @@ async function saveCoverToFile(cover: string, bookTitle: string, message: CoverM
   if (!(await resolveAssetImage(cover))) return void message.warning('当前没有可保存的封面图片。')
   // The host writes the stored bytes as they are, so the name must not promise another format.
   const ext = /\.(jpg|webp|gif)$/.exec(cover)?.[1] ?? 'png'
-  const defaultFileName = `${bookTitle.trim() || 'cover'}-封面-${Date.now()}.${ext}`
+  const defaultFileName = `${bookTitle || 'cover'}-封面-${Date.now()}.${ext}`
   try {
     const answer = await platformApi.saveCoverImage({ dataUrl: cover, defaultFileName })
     if (answer.canceled) return
@@ -105,7 +105,9 @@ export function useCoverWorkbench(message: CoverMessages) {
     stopCoverGeneration,
     reuseHistoryItem,
     useHistoryCover: ({ cover }: CoverWorkbenchHistoryItem) => void (chosenCover.value = cover),
-    saveCoverToLocal: (cover = previewCoverUrl.value) =>
-      saveCoverToFile(cover, form.workbench.value.bookTitle, message),
+    saveCoverToLocal(cover = previewCoverUrl.value): Promise<void> {
+      const made = store.coverWorkbenchHistory.find((item) => item.cover === cover)
+      return saveCoverToFile(cover, made ? titleOf(made) : '', message)
+    },
   }
 }

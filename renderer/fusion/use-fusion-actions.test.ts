@@ -6,12 +6,13 @@ import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import type { GenerationRequest } from './generation/request'
+import { noteAnew } from './generation/wanted'
 import { useFusionActions } from './use-fusion-actions'
 import { useFusionBoard } from './use-fusion-board'
 
 vi.mock('@renderer/design/confirm', () => ({ useConfirm: () => async () => true }))
 
-test('a rewriting that has failed is asked for again in the same words, one that is done anew', async () => {
+async function openBoard() {
   const script = { screenplay: '△ 林晚踏上跳板。' }
   const answers = [
     { success: false, error: '余额不足' } as const,
@@ -22,9 +23,6 @@ test('a rewriting that has failed is asked for again in the same words, one that
     ...{ projectKind: 'short-drama', targetEpisodeCount: 20, targetPlatform: '', dramaMode: 'domestic' },
   })
   const studio = useFusionBoard()
-  const episode = { draft: aDraft(), scriptDraft: aScript() }
-  studio.updateState((board) => changeEpisode(board, 1, (held) => ({ ...held, ...episode })))
-
   const opened: GenerationRequest[] = []
   const told: string[] = []
   const tell = (text: string) => told.push(text)
@@ -33,6 +31,13 @@ test('a rewriting that has failed is asked for again in the same words, one that
   const scope = effectScope()
   onTestFinished(() => scope.stop())
   const actions = scope.run(() => useFusionActions(ref(fusionWords('short-drama')), messages, dialogs))!
+  return { store, studio, opened, told, actions }
+}
+
+test('a rewriting that has failed is asked for again in the same words, one that is done anew', async () => {
+  const { studio, opened, told, actions } = await openBoard()
+  const episode = { draft: aDraft(), scriptDraft: aScript() }
+  studio.updateState((board) => changeEpisode(board, 1, (held) => ({ ...held, ...episode })))
   const range = { start: 1, end: 1, isRewrite: false }
   for (const known of ['', '让反转提前到中段', '']) {
     actions.requestEpisodeScriptGeneration(1)
@@ -41,4 +46,15 @@ test('a rewriting that has failed is asked for again in the same words, one that
     opened.at(-1)?.submit({ ...range, instruction: '让反转提前到中段' })
     await expect.poll(() => told.length).toBeGreaterThan(earlier)
   }
+})
+
+test('what a stopped rewriting has left is named before it is gone on with', async () => {
+  const { store, studio, opened, actions } = await openBoard()
+  for (const number of [1, 2, 3])
+    studio.updateState((board) => changeEpisode(board, number, (held) => ({ ...held, draft: aDraft() })))
+  noteAnew(store.selectedProjectId, 'outline', studio.board!.episodes.slice(1, 3))
+  actions.openBatchRequirement()
+  const [request] = opened
+  expect(request?.range).toMatchObject({ start: 2 })
+  expect(request?.material?.({ start: 2, end: 20 })).toContain('第2集至第3集上次没有重写完，这次接着重写。')
 })

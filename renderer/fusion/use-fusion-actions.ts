@@ -17,6 +17,7 @@ import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
+import { nameRanges } from '@shared/story-state/prompt-text'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
 import { asInProject } from './formal-texts'
 import { useGenerationMarks } from './generation/marks'
@@ -76,7 +77,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   /** What is there already is written again only after its author has read it. */
   function tellRewritten(wanted: readonly FusionEpisodeSlot[], what: keyof typeof LACKS): string {
     const there = wanted.filter((slot) => !LACKS[what](slot)).map(({ episodeNumber }) => episodeNumber)
-    return there.length > 0 ? `第${there.join('、')}${words.value.unit}上次没有重写完，这次接着重写。` : ''
+    const names = nameRanges(there, (number) => `第${number}${words.value.unit}`)
+    return names && `${names}上次没有重写完，这次接着重写。`
   }
 
   function materialOf(start: number, end: number): string {

@@ -8,7 +8,7 @@ export const ROLE_LABELS: Readonly<Record<VisualStyleReferenceRole, string>> = {
 }
 
 export const RENDER_MODE_LABELS: Readonly<Record<VisualStyleRenderMode, string>> = {
-  'stylized-3d': '3D 动画',
+  'stylized-3d': '动画',
   'live-action': '真人实拍',
 }
 

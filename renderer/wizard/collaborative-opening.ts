@@ -112,6 +112,7 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
   async function confirm(): Promise<void> {
     const stage = activeStage.value
     if (!stage?.draftMarkdown || ai.isGenerating.value) return
+    if (stage.feedback.trim()) return void message.warning('写下的意见还没有用上：请按意见修改，或删去它再确认')
     stage.isConfirmed = true
     stage.basis = basisOf(stages.value, stage)
     settleStages(stages.value)

@@ -173,18 +173,22 @@ test('an answer that was cut in its list still gives everybody of its draft', ()
   ).toMatchObject([{ name: '林晚' }, { name: '老高' }])
 })
 
-test('a revision that lists only its changes keeps whom its draft still tells', () => {
+test.each([
+  ['only its changes', []],
+  ['somebody as he was beside them', ['林晚']],
+])('a revision that lists %s keeps whom its draft still tells', (_, repeated) => {
   const person = (name: string, description = '') => ({ name, description })
   const settled = {
     coreRules: ['账不过夜'],
     characters: [person('林晚'), person('老高'), person('沈砚'), person('周屿')],
   }
-  const revised = { characters: [person('沈砚', '改成账房'), person('陈默')] }
+  const revised = { characters: [...repeated.map((name) => person(name)), person('沈砚', '改成账房'), person('陈默')] }
   const draft = '## 角色：林晚\n老高的戏份并入陈默。\n**沈砚**：账房\n- 陈默\n1. 周屿（盟友）'
-  expect(reviseSettled(settled, revised, draft)).toEqual({
-    coreRules: ['账不过夜'],
-    characters: [person('林晚'), person('周屿'), person('沈砚', '改成账房'), person('陈默')],
-  })
+  const { characters, coreRules } = asRecord(reviseSettled(settled, revised, draft))
+  const told = [person('林晚'), person('周屿'), person('沈砚', '改成账房'), person('陈默')]
+  expect(characters).toHaveLength(told.length)
+  expect(characters).toEqual(expect.arrayContaining(told))
+  expect(coreRules).toEqual(['账不过夜'])
 })
 
 test.each([

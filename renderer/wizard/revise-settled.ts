@@ -53,19 +53,19 @@ function isEpisodeKept(settled: UnknownRecord, revised: UnknownRecord[], draft: 
   })
 }
 
-/** Whoever repeats what has not changed lists all there is. */
+/** Whoever repeats what has not changed lists all there is. Of people the draft tells that, of their ties it may not. */
 const isComplete = (settled: object, revised: object) =>
   Object.values(revised).some((value) => Object.values(settled).some((held) => isSameValue(held, value)))
 
 function reviseList(settled: UnknownRecord[], revised: UnknownRecord[], draft: string): UnknownRecord[] {
   const keyOf = (entry: UnknownRecord) => namesOf(entry).join('\n')
   const changed = new Set(revised.map(keyOf))
-  const isKept = (entry: UnknownRecord) =>
-    episodeNumberOf(entry) === undefined
-      ? !isComplete(settled, revised) &&
-        !changed.has(keyOf(entry)) &&
-        namesOf(entry).every((name) => linesTelling(name, draft).length > 0)
-      : isEpisodeKept(entry, revised, draft)
+  const isKept = (entry: UnknownRecord) => {
+    if (episodeNumberOf(entry) !== undefined) return isEpisodeKept(entry, revised, draft)
+    const names = namesOf(entry)
+    if (changed.has(keyOf(entry)) || (names.length > 1 && isComplete(settled, revised))) return false
+    return names.every((name) => linesTelling(name, draft).length > 0)
+  }
   return [...settled.filter(isKept), ...revised]
 }
 

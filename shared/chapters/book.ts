@@ -1,9 +1,9 @@
 // A book is stored as two lists, its chapters and the items of its plan. Whoever asks what one says of the other asks here.
-import { countsThrough, numberOf, unitNumbers } from '@shared/outline/next-number'
+import { countsThrough, hasLowerNumber, numberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { hasOwnName } from '@shared/text/episode-titles'
-import { readUnitTitle, withNumber, withUnitRange } from '@shared/text/unit-titles'
+import { withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { cachedFor, groupBy, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { chaptersOfBook } from './conflict-copy'
 import { isPlaceholderSummary, plannedRange, type ToldPlot, toldSummary } from './outline-summary'
@@ -118,24 +118,14 @@ export function bookOf({ chapters, outlineItems }: Book) {
 
   const presentItem = (itemId: string) => presentPlan().find(({ id }) => id === itemId)
 
-  /**
-   * The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. Where
-   * a later one was brought forward to its number it is still to come, under no number.
-   */
+  /** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
   function inOrderOfText(items: readonly OutlineItem[] = presentPlan()): OutlineItem[] {
-    const book = chaptersOfBook(chapters)
-    const told = new Map(book.map(({ outlineItemId }, at) => [outlineItemId, at]))
-    const end = Math.max(...items.map(({ id }) => told.get(id) ?? -1))
-    const taken = new Set(book.map((chapter) => `${chapter.volumeId} ${numberOf(chapter)}`))
+    const told = new Map(chaptersOfBook(chapters).map(({ outlineItemId }, at) => [outlineItemId, at]))
     let last = -1
     const places = items.map((item) => {
-      const place = told.get(item.id)
-      last = Math.max(last, place ?? last)
-      const isPassed = place === undefined && last < end && taken.has(`${item.volumeId} ${numberOf(item)}`)
-      const title = (isPassed && readUnitTitle(item.title)?.name) || item.title
-      return title === item.title
-        ? { item, place: place ?? last + 0.5 }
-        : { item: { ...item, title }, place: end + 0.5 }
+      const place = told.get(item.id) ?? last
+      last = Math.max(last, place)
+      return { item, place }
     })
     return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
   }
@@ -148,8 +138,12 @@ export function bookOf({ chapters, outlineItems }: Book) {
     const nearest = bookOf({ chapters, outlineItems: items }).nearestItemOf(chapter)
     const own = chaptersOfBook(chapters, chapter.id).filter((each) => each.volumeId === chapter.volumeId)
     const place = own.findIndex(({ id }) => id === chapter.id)
-    const position = nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1)
-    return items.slice(Math.max(0, position - 3), Math.max(0, position) + 3)
+    const position = Math.max(0, nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1))
+    const numbers = new Set(own.map(numberOf))
+    // What nobody has written before it has happened only if its number was left free, to be written later.
+    const hasHappened = (item: OutlineItem) =>
+      !nearest || chapterOf(item.id) || (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
+    return [...items.slice(0, position).filter(hasHappened).slice(-3), ...items.slice(position, position + 3)]
   }
 
   /** Items as they have come to pass: `toldOf` says what happens in a chapter, if that is written. */

@@ -3,9 +3,11 @@ import {
   CANVAS_STYLE_IDS_OF_PRESETS,
   type CanvasImageStyle,
   DEFAULT_CHARACTER_CANVAS_STYLE_IDS,
+  drawnStyleId,
   findCanvasImageStyle,
 } from '@shared/visual-style/canvas-styles'
 import { inferVisualStyleRenderMode } from '@shared/visual-style/custom-profile'
+import { inOwnWords } from '@shared/visual-style/style-prompts'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import { type CharacterFormInput, inferCharacterVisualForm } from './form'
 import { type TraitsSubject, traitsMissingInLook } from './stated-traits'
@@ -48,6 +50,7 @@ export function characterCanvasStyleForPrompt(
   const chosen = override ?? profile?.characterCanvasStyle ?? undefined
   const defaultId =
     CANVAS_STYLE_IDS_OF_PRESETS[profile?.madeFrom ?? profile?.presetId ?? ''] ??
+    drawnStyleId(profile ? inOwnWords(profile, '') : '') ??
     DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? inferVisualStyleRenderMode(unifiedPrefix)]
   return findCanvasImageStyle(chosen?.id ?? defaultId) ?? chosen
 }

@@ -5,6 +5,9 @@ export const EXECUTION_MODES = ['jimeng_local', 'libtv_cli', 'comfyui_local', 'f
 
 export type PlanAExecutionMode = (typeof EXECUTION_MODES)[number]
 
+/** So begins the failure of a job whose output is made and could not be fetched. Its next run fetches it. */
+export const OUTPUT_WAITS = 'The output waits to be fetched'
+
 /** Whether this machine can run jobs of a mode. */
 export type PlanAExecutors = Record<PlanAExecutionMode, boolean>
 

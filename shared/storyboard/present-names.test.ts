@@ -46,6 +46,8 @@ it('costs only the clips that say the old name', () => {
   expect(isOfScript(storyboard, spoken, RENAMED)).toBe(true)
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(spoken) }, SCRIPT, RENAMED)).toBe(true)
   expect(isOfScript(storyboard, SCRIPT.replace('7-3', '7-4'), [])).toBe(true)
+  // A head with nothing below it.
+  expect(isOfScript(storyboard, SCRIPT.replace('7-3', '7-3 江边 夜 外\n7-4'), [])).toBe(true)
   // Only the card has the new name so far.
   expect(isOfScript(storyboard, SCRIPT, RENAMED)).toBe(true)
 
@@ -68,4 +70,10 @@ it.each([
   expect(findRenewal(made, now, [['Nora', 'Mia']])).toEqual([1])
   const unsaid = now.replace('Smile, Nora', 'Smile, Mia')
   expect(isOfScript(made, unsaid, [['Nora', 'Mia']])).toBe(true)
+})
+
+it('notices the old name also in what somebody without a name says', () => {
+  const script = 'INT. KITCHEN - DAY\nan old woman: Smile, Mia!'
+  const made = { ...storyboard, ...sourceFieldsOf(script), content: CLIPS }
+  expect(isOfScript(made, script.replace('Mia', 'Nora'), [['Nora', 'Mia']])).toBe(false)
 })

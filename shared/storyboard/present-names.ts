@@ -1,11 +1,11 @@
 // A new name costs no storyboard: whoever bears it looks as before. But the clips speak, and one that says the old name is old.
-import { withoutHeading } from '@shared/chapters/heading'
 import { isOfText, markIn, type Renamed, renamer, sourceFieldsOf, wordsToCompare } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { parseEpisodeSpeaker } from '@shared/screenplay/speaker'
 import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { checkedSourceOf, isCheckedAgainst } from './check-text'
 import { dialogueColonIndex, isDialoguePrefix } from './dialogue'
-import { wordsOfLine } from './told-lines'
+import { linesOf, wordsOfLine } from './told-lines'
 
 /** A storyboard and the check of it, as new as they were before their text got other words for the same. */
 export function ofReworded(document: ChapterParallelDocument, former: string, text: string): ChapterParallelDocument {
@@ -25,7 +25,8 @@ const DIRECTION = /([（(][^）)]*[）)])/
 
 function unspokenRenamed(line: string, rename: (text: string) => string): string {
   const colon = dialogueColonIndex(line)
-  const speech = colon > 0 && isDialoguePrefix(line.slice(0, colon)) ? line.slice(colon) : ''
+  const label = line.slice(0, Math.max(0, colon))
+  const speech = isDialoguePrefix(label) || parseEpisodeSpeaker(label) ? line.slice(colon) : ''
   const head = line.slice(0, line.length - speech.length)
   const told = head.split(SPOKEN).map((part, at) => (at % 2 === 1 ? part : rename(part)))
   const said = speech.split(DIRECTION).map((part, at) => (at % 2 === 1 ? rename(part) : part))
@@ -48,9 +49,9 @@ export function withPresentNames(
   return text === sourceText ? document : ofReworded(document, sourceText, text)
 }
 
-const storyOf = (script: string) => withoutHeading(script.trim()).split('\n').map(wordsOfLine).join('')
+const storyOf = (script: string) => linesOf(script).map(wordsOfLine).join('')
 
-/** Whether a storyboard is of the script as it is, but for the numbers of its scenes. */
+/** Whether a storyboard is of the script as it is, but for the numbers of its scenes and heads without any. */
 export function isOfScript(document: ChapterParallelDocument, script: string, renamed: Renamed): boolean {
   const present = withPresentNames(document, script, renamed)
   return isOfText(markIn(present), script) || (!!present.sourceText && storyOf(present.sourceText) === storyOf(script))

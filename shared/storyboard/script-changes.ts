@@ -67,6 +67,11 @@ function findScriptChanges(document: ChapterParallelDocument, script: string): S
   ]
 }
 
+/** Whether a storyboard is of the script as it is, or was corrected by hand wherever that had changed. */
+export const isOfToday = (document: ChapterParallelDocument, script: string, renamed: Renamed): boolean =>
+  isOfScript(document, script, renamed) ||
+  findScriptChanges(withPresentNames(document, script, renamed), script)?.length === 0
+
 /** What is known of a storyboard on the script as it is: its report, or else what has changed since it was made. */
 export function reportOnScript(
   held: ChapterParallelDocument,

@@ -51,6 +51,17 @@ it.each([
   expect(standingSegments(STORYBOARD, SCRIPT, change(SCRIPT))).toEqual(standing),
 )
 
+it.each([
+  ['a speech', '站住', '还给我'],
+  ['an action', '抢走赵妈的布包', '烧了赵妈的布包'],
+])('a segment in which the author has corrected %s as in the script is of that', (_, former, present) => {
+  const storyboard = `${STORYBOARD}\n- 黑衣人甲下车，抢走赵妈的布包`
+  const script = SCRIPT.replace(former, present)
+  expect(standingSegments(storyboard, SCRIPT, script)).toEqual([1])
+  expect(standingSegments(storyboard.replace(former, present), SCRIPT, script)).toEqual([1, 2])
+  expect(standingSegments(storyboard.replace(former, present), SCRIPT, SCRIPT.replace(former, '嗯'))).toEqual([1])
+})
+
 it('tells what the script says in the place of a segment by now, and which scenes no segment tells', () => {
   const rewritten = SCRIPT.replace(
     /7-2.*/s,
@@ -142,6 +153,26 @@ it('a silent segment at the end still tells its action once the one before has t
   const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', '△顾言吹灭了灯。', '顾言：别出声。']
   const storyboard = [segment(1, '仓库', '谁在那里？', '别出声。'), segment(2, '仓库')].join('\n')
   expect(standingSegments(storyboard, script.join('\n'), script.toSpliced(2, 1).join('\n'))).toEqual([])
+})
+
+it('an action that two segments film word for word is told by both, and keeps one that has lost its speech', () => {
+  const action = '沈砚把灯笼挂上旧仓的封条，日期是假的。'
+  const script = [
+    '1-1 码头 夜 外',
+    '沈砚：走。',
+    `△${action}`,
+    '林晚：日期是假的？',
+    '顾言：推开门。',
+    '林晚：别回头。',
+  ]
+  const board = [segment(1, '码头', '走。'), segment(2, '码头', '日期是假的？'), `- ${action}`]
+  const twice = [...board, segment(3, '码头', '推开门。', '别回头。'), `- ${action}`].join('\n')
+  const changed = script.with(2, '△雨停了。').join('\n')
+  expect(standingSegments(twice, script.join('\n'), changed)).toEqual([1])
+
+  const cut = script.toSpliced(3, 3).join('\n')
+  const { segments } = scriptChangesFor(board.join('\n'), script.slice(0, 4).join('\n'), cut)
+  expect(segments.map(({ isGone }) => isGone)).toEqual([false, false])
 })
 
 it('an action is old only where it is filmed, beside a speech, between two or at the end of a scene', () => {

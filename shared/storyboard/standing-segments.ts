@@ -1,19 +1,7 @@
 // A script was changed in part. Which segments of its storyboard stand, word for word?
-import { withoutHeading } from '@shared/chapters/heading'
-import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
-import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { diffArrays } from 'diff'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
-import { openingsOf, readToldLines, wordsOfLine } from './told-lines'
-
-/** A head with nothing below it is no scene yet. */
-function linesOf(script: string): string[] {
-  const lines = spokenLines(withoutHeading(script.trim()))
-    .map(({ written }) => written)
-    .filter(wordsOf)
-  const openings = new Set(openingsOf(lines)).add(lines.length)
-  return lines.filter((_, at) => !openings.has(at) || !openings.has(at + 1))
-}
+import { linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
 
 /** The former lines from … to and what stands there by now, start … end. Either may be empty. */
 interface Change {
@@ -124,7 +112,15 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   /** The former places in whose stead a changed stretch stands. */
   const placesOf = ({ from, to }: Change) =>
     from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
-  const touched = changes.filter((change) => !change.isNewScene && !moved.has(change)).flatMap(placesOf)
+  /** The author has corrected the storyboard himself to what the script says by now. */
+  function isFollowed({ from, to, start, end }: Change): boolean {
+    const isNew = (line: string) => !lines.some((former) => wordsOfLine(former) === wordsOfLine(line))
+    const come = written.slice(start, end)
+    const isTold = come.length > 0 && come.every((line) => isNew(line) && tellsVerbatim(storyboard, line))
+    return isTold && !lines.slice(from, to).some((line) => tellsVerbatim(storyboard, line))
+  }
+  const isOld = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
+  const touched = changes.filter(isOld).flatMap(placesOf)
   /** … and those of each line. */
   const stands: number[][] = []
   let at = 0

@@ -1,7 +1,9 @@
 // Which lines of its script each segment of a storyboard tells. Nobody has noted that, but the speeches are quoted, and what
 // is filmed keeps most of its words.
+import { withoutHeading } from '@shared/chapters/heading'
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { pairsOf } from '@shared/text/wording'
 import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
 import { findBalancedQuotedSpans } from './shot-dialogue'
@@ -12,10 +14,28 @@ const SHORTEST_PART = 4
 export const openingsOf = (lines: readonly string[]): number[] =>
   sceneOpenings(lines.map((text, place) => ({ text, place }))).map(({ place }) => place)
 
+/** A head with nothing below it is no scene yet. */
+export function linesOf(script: string): string[] {
+  const lines = spokenLines(withoutHeading(script.trim()))
+    .map(({ written }) => written)
+    .filter(wordsOf)
+  const openings = new Set(openingsOf(lines)).add(lines.length)
+  return lines.filter((_, at) => !openings.has(at) || !openings.has(at + 1))
+}
+
 /** What a line says, for a comparison of two scripts. A scene before which another one was added has a new number. */
 export function wordsOfLine(line: string): string {
   const scene = readScriptLine(line).heading?.number?.split('-').at(-1)
   return scene ? wordsOf(line).replace(scene, '') : wordsOf(line)
+}
+
+/** Whether a storyboard quotes the speech, or has the action in the script's own words. */
+export function tellsVerbatim(storyboard: string, line: string): boolean {
+  const turns = extractShortDramaDialogueTurns(line)
+  const words = wordsOf(line)
+  if (turns.length === 0) return words.length > SHORTEST_PART && wordsOf(storyboard).includes(words)
+  const quotes = findBalancedQuotedSpans(storyboard).map(({ content }) => wordsOf(content))
+  return turns.every(({ spokenText }) => quotes.includes(wordsOf(spokenText)))
 }
 
 /** For each segment the lines of the speeches in it, wherever it stands. */
@@ -77,20 +97,25 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     const end = next === lines.length - 1 ? Infinity : Math.min(Infinity, ...after)
     const isBetween = (segment: number) => segment > Math.max(-1, ...before) && segment < end
     const silent = quoted.flatMap((own, segment) => (own.length === 0 && isBetween(segment) ? segment : []))
-    const able = [...new Set([...before, ...silent, ...after])]
+    const action = wordsOf(lines[line]!)
+    // A segment that was made anew may film what its neighbour does.
+    const verbatim = words.flatMap((own, segment) =>
+      own.includes(action) && hasMostOf(action, segment) ? segment : [],
+    )
+    const able = [...new Set([...before, ...silent, ...after, ...verbatim])]
     const clauses = lines[line]!.split(/[，。！？；,!?;]/)
       .map(wordsOf)
       .filter(Boolean)
-    return { line, able, sure: clauses.map((clause) => able.filter((segment) => hasMostOf(clause, segment))) }
+    return { line, able, verbatim, sure: clauses.map((clause) => able.filter((segment) => hasMostOf(clause, segment))) }
   })
   const scenes = quoted.map((own, segment) => {
     const filmed = actions.flatMap(({ line, sure }) => (sure.flat().includes(segment) ? line : []))
     return [...own, ...filmed].map(sceneOf)
   })
   const tellers = new Map(spoken.map((line) => [line, quotersOf(line)]))
-  for (const { line, able, sure } of actions) {
+  for (const { line, able, verbatim, sure } of actions) {
     const inScene = able.filter((segment) => !scenes[segment]!.length || scenes[segment]!.includes(sceneOf(line)))
-    const others = inScene.length > 0 ? inScene : able
+    const others = [verbatim, inScene, able].find(({ length }) => length > 0) ?? []
     tellers.set(line, [...new Set(sure.flatMap((segments) => (segments.length > 0 ? segments : others)))])
   }
 

@@ -9,6 +9,18 @@ export const DEFAULT_CHARACTER_CANVAS_STYLE_IDS = { 'stylized-3d': 'style-524', 
 /** Ordinary people without make-up are no cast for a polished series. */
 export const CANVAS_STYLE_IDS_OF_PRESETS: Readonly<Record<string, string>> = { 'commercial-polished': 'style-552' }
 
+/** The people of a custom style, by what that calls itself. */
+const DRAWN_STYLES: readonly [words: RegExp, id: string][] = [
+  [/[黏粘]土/, 'style-528'],
+  [/3D|三维|CG/i, DEFAULT_CHARACTER_CANVAS_STYLE_IDS['stylized-3d']],
+  [/水墨/, 'style-542'],
+  [/工笔|重彩/, 'style-541'],
+  [/厚涂/, 'style-533'],
+  [/二维|2D|漫画|赛璐璐|平涂|手绘/i, 'style-531'],
+]
+
+export const drawnStyleId = (style: string) => DRAWN_STYLES.find(([words]) => words.test(style))?.[1]
+
 const LIVE_ACTION = '真人风格'
 
 /** Ids are stored in projects, so they never change. */

@@ -34,19 +34,25 @@ const NEUTRAL_SCENE_TEXTS = {
     '16:9横版，透视自然，比例稳定，景别与焦段随空间和镜头任务确定，不做超广角拉伸；四个视角只改变机位的方向与高度，保持同一布局和同一组材质锚点。',
 }
 
-const MEDIA: Readonly<Record<VisualStyleRenderMode, string>> = {
+/** A custom style that is not filmed can be 2D as well as 3D, and says so itself. */
+export type VisualStyleMedium = VisualStyleRenderMode | 'drawn'
+
+export const mediumOf = ({ presetId, renderMode }: VisualStyleProfile): VisualStyleMedium =>
+  presetId === CUSTOM_VISUAL_STYLE_PRESET_ID && renderMode === 'stylized-3d' ? 'drawn' : renderMode
+
+const MEDIA: Readonly<Record<VisualStyleMedium, string>> = {
   'live-action': '真人实拍',
   'stylized-3d': '风格化3D动画',
+  drawn: '风格化动画',
 }
 
-/** A custom style that is not filmed can be 2D as well as 3D. */
-export const isFreelyDrawn = ({ presetId, renderMode }: VisualStyleProfile) =>
-  presetId === CUSTOM_VISUAL_STYLE_PRESET_ID && renderMode === 'stylized-3d'
-
-const mediumOf = (profile: VisualStyleProfile) => (isFreelyDrawn(profile) ? '风格化动画' : MEDIA[profile.renderMode])
+/** The name of such a style may be left from a preset. */
+export const inOwnWords = (profile: VisualStyleProfile, usual: string) =>
+  mediumOf(profile) === 'drawn' ? profile.sharedPrompt.replace(/[。；\n].*/s, '') : usual
 
 /** 女频3D（风格化3D动画）. */
-export const describeMedium = (profile: VisualStyleProfile) => `${profile.name}（${mediumOf(profile)}）`
+export const describeMedium = (profile: VisualStyleProfile) =>
+  `${inOwnWords(profile, profile.name)}（${MEDIA[mediumOf(profile)]}）`
 
 const MEDIUM_BANS: Readonly<Record<VisualStyleRenderMode, string>> = {
   'live-action': '3D动画、CG渲染、游戏画面、插画、二维平涂、卡通、建筑可视化',
@@ -107,7 +113,7 @@ export function buildVisualStyleNegativePrompt(
 export function buildCharacterVisualStyleContext(profile: VisualStyleProfile, isOverseas = false): string {
   const { character } = profile
   return joinLines([
-    labelled('最终媒介', mediumOf(profile)),
+    labelled('最终媒介', inOwnWords(profile, MEDIA[profile.renderMode])),
     labelled('人物风格', character.prompt),
     // The presets cast in China.
     labelled('皮肤', isOverseas ? character.skin.replace('中国人肤色', '肤色') : character.skin),
@@ -120,7 +126,7 @@ export function buildCharacterVisualStyleContext(profile: VisualStyleProfile, is
 export function buildSceneVisualStyleContext(profile: VisualStyleProfile | null | undefined): string {
   if (!profile) return ''
   return joinLines([
-    labelled('项目视觉风格', profile.name),
+    labelled('项目视觉风格', inOwnWords(profile, profile.name)),
     labelled('场景美术参考', profile.scene.prompt),
     labelled('光线参考', profile.scene.lighting),
     labelled('整体配色参考', profile.scene.palette),

@@ -128,6 +128,30 @@ async function moveChapter(desk: Desk): Promise<void> {
   )
 }
 
+export const plotBy = (author: number) => `作者${author}：`
+
+/** An episode is planned anew, or one more before it. Until it is written, that is its text. */
+async function plan({ author, random, ledger, ...desk }: Desk): Promise<void> {
+  const { projectId } = desk.work
+  const value = plotBy(author) + random.text(8)
+  const summary = JSON.stringify(value)
+  const id = await inStore<string | undefined>(
+    desk,
+    `const item = held.outlineItems[${random.between(0, 9)} % held.outlineItems.length]
+    if (!item) return
+    const { volumeId, title } = item
+    const planned = ${random.chance(0.4)}
+      ? store.createOutlineItem({ volumeId, title: title.split('：')[0] + '：新', summary: ${summary} })
+      : item.id
+    if (planned === item.id) store.updateOutlineItem(planned, { summary: ${summary} })
+    return store.chapters.find(({ outlineItemId }) => outlineItemId === planned)?.id`,
+  )
+  if (!id) return
+  const entry = ledger.entries.find((known) => known.projectId === projectId && known.id === id)
+  const { writes } = entry ?? ledger.add(projectId, 'chapter', id)
+  writes.push({ author, field: 'summary', value, before: undefined })
+}
+
 /** One of the built-in styles, or none. */
 async function chooseStyle(desk: Desk): Promise<void> {
   const preset = desk.random.pick([undefined, ...BUILT_IN_VISUAL_STYLE_PRESETS])
@@ -140,6 +164,10 @@ export async function editSomething(desk: Desk): Promise<string> {
   const { random, ledger, work } = desk
   const kind = random.pick(['character', 'prop', 'chapter', 'chapter'] as const)
   const known = ledger.entries.filter((entry) => entry.kind === kind && entry.projectId === work.projectId)
+  if (work.ownerType === 'team' && random.chance(0.4)) {
+    await plan(desk)
+    return 'plan an episode'
+  }
   const act = random.pick(['add', 'change', 'change', 'change', 'change', 'delete', 'move', 'move', 'style'] as const)
   if (act === 'move') await moveChapter(desk)
   else if (act === 'style') await chooseStyle(desk)
@@ -160,6 +188,7 @@ export async function numberEpisodes(studio: Machine, work: Work): Promise<void>
       const numbered = title.replace(/^第\\d+集/, '第' + (index + 1) + '集')
       if (numbered === title) continue
       store.updateChapter(id, { title: numbered })
+      await store.followTitle(id, title)
       if (store.getChapterWordCount(id) === 0) store.updateOutlineItem(outlineItemId, { title: numbered })
     }`,
   )

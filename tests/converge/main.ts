@@ -10,18 +10,19 @@ import { parseArgs } from 'node:util'
 import { LOCAL_PROOF_HEADER, proveLocally } from '@main/support/local-cloud-key'
 import { delay } from '@shared/async/waits'
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { errorMessage } from '@shared/values'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
 import { Studio, TEST_ACCOUNT } from '../harness/studio'
 import { CloudProcess } from '../harness/team'
 import { launchWeb } from '../harness/web'
 import { createRandom, type Random } from '../torture/random'
-import { change, type Desk, editSomething, hasWork, save } from './edits'
+import { change, type Desk, editSomething, hasWork, plotBy, save } from './edits'
 import { createLedger, type Ledger } from './ledger'
 import { type Machine, openTab } from './machines'
 import { pauseOrResume, resumeAll } from './pauses'
 import { changePictures, type Pictures, pictureFaults } from './pictures'
+import { planFaults } from './plan'
 import { cloudTexts, differences, keptTexts, readRecords, type Work } from './records'
 import { type Relay, startRelay, WEATHERS } from './relay'
 import { noise, settle, settleConflicts } from './settle'
@@ -51,21 +52,24 @@ const library = () =>
         aProject({ id: projectId, title: projectId, projectKind }),
       ),
       workspaces: Object.fromEntries(
-        ALL_WORKS.map(({ projectId }) => [
-          projectId,
-          aWorkspace({
+        ALL_WORKS.map(({ projectId, projectKind }) => {
+          const isDrama = projectKind === 'short-drama'
+          const units = ['雨夜', '旧信', '灯塔'].map((name, at) => ({
+            volumeId: `${projectId}-v1`,
+            outlineItemId: isDrama ? `${projectId}-o${at + 1}` : '',
+            title: isDrama ? `第${at + 1}集：${name}` : name,
+            content: !isDrama ? `<p>${name}</p>` : at === 0 ? '<p>1-1 夜 内 渡口</p>' : '',
+          }))
+          const workspace = aWorkspace({
             outlineVolumes: [{ id: `${projectId}-v1`, title: '第一卷' }],
-            chapters: ['雨夜', '旧信', '灯塔'].map((title, index) =>
-              aChapter({
-                id: `${projectId}-c${index + 1}`,
-                volumeId: `${projectId}-v1`,
-                title,
-                content: `<p>${title}</p>`,
-              }),
-            ),
+            chapters: units.map((unit, at) => aChapter({ id: `${projectId}-c${at + 1}`, ...unit })),
+            outlineItems: isDrama
+              ? units.map(({ outlineItemId: id, volumeId, title }) => anOutlineItem({ id, volumeId, title }))
+              : [],
             characters: [aCharacter({ id: `${projectId}-hero`, description: '信使' })],
-          }),
-        ]),
+          })
+          return [projectId, workspace]
+        }),
       ),
     },
   )
@@ -201,6 +205,11 @@ async function playRound(scene: Scene, works: readonly Work[], name: string, sto
   const holdIn = (texts: string[]) => (value: string) => texts.some((each) => each.includes(value))
   const archive = { holds: holdIn(studios.flatMap(keptTexts)), recalls: holdIn(cloudTexts(cloud)) }
   for (const work of works) {
+    if (work.ownerType === 'team') {
+      const isAt = (studio: Machine) => (plot: string) =>
+        studios.some((each, at) => each.userDataDir === studio.userDataDir && plot.startsWith(plotBy(at)))
+      faults.push(...studios.flatMap((studio) => planFaults(studio, work, isAt(studio))))
+    }
     faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
     faults.push(...(await pictureFaults(studios, work, scene.pictures, scene.ledger)))
   }
@@ -230,7 +239,12 @@ await ensureBuild()
 const model = await startLateModel()
 Object.assign(process.env, { PLOTVANE_MODEL_URL: model.url, PLOTVANE_MODEL: 'late' })
 const cloud = new CloudProcess(await mkdtemp(join(tmpdir(), 'plotvane-cloud-')))
-const scene: Scene = { cloud, relays: [], studios: [], ledger: createLedger(), pictures: [], model, underWay: [] }
+const ledger = createLedger()
+// Planned, and not yet written.
+for (const { projectId, ownerType } of ALL_WORKS)
+  if (ownerType === 'team')
+    for (const episode of ['c2', 'c3']) ledger.add(projectId, 'chapter', `${projectId}-${episode}`)
+const scene: Scene = { cloud, relays: [], studios: [], ledger, pictures: [], model, underWay: [] }
 let web: Awaited<ReturnType<typeof launchWeb>> | undefined
 try {
   await cloud.start()

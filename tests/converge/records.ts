@@ -6,7 +6,7 @@ import { semanticHashOf } from '@main/cloud-sync/entities/model'
 import { openDatabase } from '@main/support/sqlite'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { AUTOMATIC_TEAM_GRAPH_TYPES } from '@shared/cloud-sync/entity-types'
-import { isConflictCopy } from '@shared/text/title-marks'
+import { conflictCopyTitle, isConflictCopy } from '@shared/text/title-marks'
 import { asRecord, asText } from '@shared/values'
 import type { Machine } from './machines'
 import { withDatabase } from './studio-database'
@@ -81,13 +81,14 @@ export function differences(work: Work, [one, other]: readonly [Machine, Machine
 }
 
 /**
- * Where a text that another has replaced can be read: in the versions, and in the log of the conflicts. Whoever was asked
- * about a deletion and let it stand has given his text up.
+ * Where a text that another has replaced can be read: in the versions, in the log of the conflicts, and in the copy of a
+ * chapter that somebody has deleted. Whoever was asked about a deletion and let it stand has given his text up.
  */
 export const keptTexts = (studio: Machine): string[] =>
   studio
     .query<{ text: string | null }>(
       `SELECT content || summary AS text FROM chapter_versions
+        UNION ALL SELECT content || humanized_content AS text FROM chapters WHERE title LIKE '${conflictCopyTitle('%')}'
         UNION ALL SELECT error AS text FROM cloud_sync_run_log WHERE status = 'conflict'
         UNION ALL SELECT local_payload_json AS text FROM cloud_sync_conflicts
           WHERE entity_type = 'chapter' AND remote_deleted AND status = 'resolved'`,

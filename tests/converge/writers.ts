@@ -100,7 +100,7 @@ export async function typeInEditor(desk: Desk, entry: Entry, meanwhile: () => Pr
   for (let pauses = random.between(1, 6); pauses > 0; pauses--) {
     const typed = await studio.page.evaluate((text) => {
       const editor = document.querySelector('.manuscript')!
-      const before = editor.innerHTML
+      const before = editor.textContent ? editor.innerHTML : ''
       getSelection()?.selectAllChildren(editor)
       getSelection()?.collapseToEnd()
       document.execCommand('insertText', false, text)

@@ -66,6 +66,7 @@ export class Author {
   lead = '林晚'
   namesChapters = true
   countsPerVolume = false
+  writesScenes = false
   projectId = ''
   serial = 0
   #otherPage: Page | undefined
@@ -109,7 +110,8 @@ export class Author {
     return `${random.pick(this.people)}${random.pick(openings)}${markOf(++this.serial, STEMS)}${random.pick(endings)}。`
   }
   sentences(random: Random, least: number, most: number): string[] {
-    return Array.from({ length: random.between(least, most) }, () => this.sentence(random))
+    const lines = Array.from({ length: random.between(least, most) }, () => this.sentence(random))
+    return this.writesScenes && lines.length > 1 ? [`-${(++this.serial % 900) + 1} 渡口 夜 内`, ...lines] : lines
   }
   /** The number of a scene begins with that of its episode. */
   typed = (line: string, title: string) => (isScene(line) ? `${numberOf(title) || 1}${line}` : line)

@@ -64,6 +64,7 @@ export class TeamAuthor extends Author {
     this.mate = new Author(other, otherPage, 'short-drama')
     // Summaries go to the team; the story's state stays with each.
     this.mate.told.summaries = this.told.summaries
+    this.writesScenes = this.mate.writesScenes = true
     // No two sentences have the same mark.
     this.mate.serial = 5000
   }

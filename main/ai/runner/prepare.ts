@@ -48,7 +48,6 @@ export async function prepareTask(
 
   await abortable(knowledge.enrichTaskContextForGeneration(request, settings, signal), signal)
   const retrieved = knowledgeContext?.usedKnowledge ?? []
-  run.usedKnowledge = knowledge.mergeSkillReferenceKnowledge(retrieved, mounted.skills, request.context)
   model.log.logSelection(request.task, mounted.skills, retrieved)
 
   const { contextWindow } = settings.writingRuntime ?? {}
@@ -57,6 +56,12 @@ export async function prepareTask(
     ...input,
     context: contextOnLine(toldContext(input.context), contextWindow),
   })
+  // Many an order has no room for what was found for it.
+  const isTold = (text: string) => [prompt.system, prompt.user].some((part) => part.includes(text.trim()))
+  const toldSkills = isTold(input.skillsBlock) ? mounted.skills : []
+  run.usedSkills = toldSkills.map(({ id }) => id)
+  run.toldKnowledge = input.knowledgeContext?.usedKnowledge.filter(({ snippet }) => isTold(snippet)) ?? []
+  run.usedKnowledge = knowledge.mergeSkillReferenceKnowledge(run.toldKnowledge, toldSkills, request.context)
   const maxTokens = handler.resolveMaxTokens?.(input) ?? model.resolveMaxTokens(request)
   return { handler, settings, skills: mounted.skills, input, prompt, maxTokens }
 }

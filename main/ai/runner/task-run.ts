@@ -72,6 +72,8 @@ export class TaskRun {
   settings?: AiTaskSettings
   usage?: AiRunUsage
   usedKnowledge: AiRunKnowledge[] = []
+  /** What stands in the order, of all that was retrieved for it. */
+  toldKnowledge: KnowledgeContext['usedKnowledge'] = []
   /** The references that a skill was laid in with. */
   loadedReferences: AiRunKnowledge[] = []
   usedSkills: string[] = []
@@ -116,7 +118,7 @@ export class TaskRun {
     // Whatever a stopped request ends with, the reason of the stop is what the author should read.
     const cause = this.signal?.aborted ? this.signal.reason : error
     const meta = this.#meta({
-      status: 'error',
+      status: this.signal?.aborted && cause.name === 'AbortError' ? 'canceled' : 'error',
       output: this.#streamedText.trim() ? { text: this.#streamedText } : undefined,
       error: getErrorMessage(cause, AI_CALL_FAILED),
       diagnostic: buildAiRunDiagnostic(cause, this.stage),

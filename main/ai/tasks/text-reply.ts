@@ -3,6 +3,7 @@ import type { AiTaskContext } from '@shared/ai/types'
 import type { TextResult } from '@shared/ai/writing-results'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { dialogueColonIndex, speakersOf } from '@shared/storyboard/dialogue'
+import { isForeign } from '@shared/text/language'
 import { asRecord, asText, scalarText } from '@shared/values'
 
 // The studio knows a script's lines by their marks: △ 动作, and 林晚（冷笑）：台词.
@@ -21,8 +22,12 @@ function withKnownMarks(line: string): string {
   return `${speaker}：${line.slice(colon + 1).trimStart()}`
 }
 
-/** A model's script with those marks, where it has written others. Lines that stand in `own` are the author's. */
+/**
+ * A model's script with those marks, where it has written others. Lines that stand in `own` are the author's, and English has
+ * marks of its own.
+ */
 function withScriptMarks(script: string, own: string): string {
+  if (isForeign(script)) return script
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))
   const lines = script.split('\n')
   return lines.map((line) => (ownLines.has(line.trim()) ? line : withKnownMarks(line))).join('\n')

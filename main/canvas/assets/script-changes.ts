@@ -3,8 +3,7 @@ import type { Renamed } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { isCheckedAgainst } from '@shared/storyboard/check-text'
-import { isOfScript } from '@shared/storyboard/present-names'
-import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
+import { findRenewal, isOfToday, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 
 /** Each segment says whether the script tells something else by now than the storyboard was made from. */
 export function withScriptChanges(
@@ -13,7 +12,7 @@ export function withScriptChanges(
   script: string,
   renamed: Renamed,
 ): CanvasStoryboardContext {
-  if (isOfScript(document, script, renamed)) return context
+  if (isOfToday(document, script, renamed)) return context
   const report = reportOnScript(document, script, renamed)
   const issues = report && isCheckedAgainst(report, script) ? report.issues : []
   const found = issues.filter(({ category }) => category === 'source')

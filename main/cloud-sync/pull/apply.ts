@@ -140,6 +140,10 @@ export function applyWorkspaceEntityPatches(
     const arriving = new Set(written.filter(isArriving).map(({ entityId }) => entityId))
     // A whole novel has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
     const isTiedBook = unitsBefore.size === 0 && !isDrama(db, projectId) && statement(db, ANY_TIE).get(projectId)
+    const planned =
+      bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
+    // A new episode must not find the plot of one that has gone. In a new copy, all have still to find theirs.
+    const deletedItems = unitsBefore.size > 0 ? deleteItems() : []
     const linked =
       arriving.size > 0 && !isTiedBook
         ? linkStoredChapters(db, projectId, (id) => arriving.has(id), unitsBefore.size > 0)
@@ -149,11 +153,9 @@ export function applyWorkspaceEntityPatches(
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }
-    const planned =
-      bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
-      ...deleteItems().map(ofOutline('delete', 'outline_item')),
+      ...[...deletedItems, ...deleteItems()].map(ofOutline('delete', 'outline_item')),
       ...(planned ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving) : []).map(
         ofOutline('upsert', 'outline_item'),
       ),

@@ -20,6 +20,7 @@ import { readTitlesOfTeam } from '../state/agreed'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
+import { arrangeItems } from './episode-items'
 import { type PullNews, tellNews } from './news'
 import { createPagePatch } from './page-patch'
 
@@ -142,6 +143,12 @@ export function settleNumbers(
   const moved = isSettled ? [] : renumber(db, projectId, now, before.added)
   return [...moved, ...countGroups(db, projectId, before)]
 }
+
+/** The plan in the order of the episodes. Answers the items that have moved. */
+export const settlePlaces = (db: SqliteDatabase, projectId: string) =>
+  arrangeItems(db, projectId).map((entityId) => {
+    return { entityType: 'outline_item' as const, entityId, title: '', isNews: false }
+  })
 
 /** Whether an episode that was added here goes on with the team's numbers, also while the others keep theirs. */
 export function fitsNumbersOfTeam(db: SqliteDatabase, projectId: string, chapterId: string): boolean {

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
+import { OUTPUT_WAITS } from '@shared/external-jobs/types'
 import { writeLibTv } from '@tests/harness/libtv'
 import { expect, test } from 'vitest'
 import { executorContext } from '../testing'
@@ -145,11 +146,15 @@ test('a download whose connection breaks is begun anew', async () => {
   expect(program.calls().filter((call) => call.includes('--run'))).toHaveLength(1)
 })
 
-test('a download that fails leaves no file, and names the task that was paid for', async () => {
-  const { run, outputs } = createExecutor(OUTPUT, () => new Response(''))
-  await expect(run()).rejects.toMatchObject({
-    message: 'Plan A media download was empty',
-    upstreamTaskId: 'p:node-7',
-  })
-  expect(outputs()).toEqual([])
-})
+test.each([
+  [200, 'Plan A media download was empty'],
+  [404, 'Plan A media download failed with HTTP 404'],
+  [503, `${OUTPUT_WAITS}: Plan A media download failed with HTTP 503`],
+])(
+  'a download that fails with %i leaves no file, and tells whether the output can be had later',
+  async (status, message) => {
+    const { run, outputs } = createExecutor(OUTPUT, () => new Response('', { status }))
+    await expect(run()).rejects.toMatchObject({ message, upstreamTaskId: 'p:node-7' })
+    expect(outputs()).toEqual([])
+  },
+)

@@ -3,10 +3,11 @@ import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import type { VqCanvasPaths } from '@main/canvas/component/layout'
 import { delay } from '@shared/async/waits'
+import { OUTPUT_WAITS } from '@shared/external-jobs/types'
 import { asRecord, asText, errorMessage, finiteNumber, parseJson, type UnknownRecord } from '@shared/values'
 import { planALocalPaths } from '../inputs'
 import type { PlanAExecutorContext, PlanAExecutorResult, PlanAOrder } from '../types'
-import { downloadPlanALocalOutput } from './output-file'
+import { downloadPlanALocalOutput, isPassing } from './output-file'
 import { runAsyncPlanAProcess } from './process'
 
 const RUN_TIMEOUT_MS = 10 * 60_000
@@ -141,7 +142,8 @@ export function createLibTvExecutor(options: LibTvExecutorOptions) {
         try {
           return { ...(await downloadPlanALocalOutput(address, { ...options, signal })), upstreamTaskId }
         } catch (error) {
-          throw Object.assign(new Error(errorMessage(error), { cause: error }), { upstreamTaskId })
+          const text = isPassing(error) ? `${OUTPUT_WAITS}: ${errorMessage(error)}` : errorMessage(error)
+          throw Object.assign(new Error(text, { cause: error }), { upstreamTaskId })
         }
       },
     }

@@ -4,6 +4,7 @@ import { extname, join } from 'node:path'
 import { contentTypeOf } from '@main/support/download'
 import { unlessMissing } from '@main/support/missing'
 import { retry } from '@shared/async/retry'
+import { errorMessage } from '@shared/values'
 import { planAMimeExtension, writeBoundedPlanAResponse } from '../inputs'
 import { MAX_PLAN_A_LOCAL_OUTPUT_BYTES } from '../limits'
 import type { PlanAExecutorResult } from '../types'
@@ -37,6 +38,9 @@ function extensionOf(mimeType: string, { searchParams, pathname }: URL): string 
   return known === '.bin' && USUAL_EXTENSION.test(named) ? named : known
 }
 
+/** A broken connection, of which the HTTP client tells so, or a service that is not well. */
+export const isPassing = (error: unknown) => error instanceof TypeError || / HTTP 5\d\d$/.test(errorMessage(error))
+
 interface OutputDownload {
   outputsFolder: string
   signal: AbortSignal
@@ -58,7 +62,5 @@ export function downloadPlanALocalOutput(
       return outputFileInfo(path, mimeType)
     })
   }
-  // So the HTTP client tells of a broken connection.
-  const isPassing = (error: unknown) => error instanceof TypeError
   return retry(receive, { pauses: PAUSES_MS, isPassing, signal })
 }

@@ -73,15 +73,11 @@ function keepUnseenTexts(db: SqliteDatabase, mutation: ChapterMutation): string[
 }
 
 /** The author's text with what others have written since in other places. Nothing where that cannot be told apart. */
-function joinedBody(
-  db: SqliteDatabase,
-  { projectId, entityId, payload, replacedText: base = '' }: ChapterMutation,
-): string | undefined {
+function joinedBody(db: SqliteDatabase, mutation: ChapterMutation): string | undefined {
+  const { projectId, entityId, payload, replacedText: base = '' } = mutation
   // Two who begin a chapter have each written a whole one.
   if (payload.content === undefined || getChapterCharacterCount(base) === 0) return undefined
-  const stored = readStoredChapterBody(db, projectId, entityId)
-  if (!stored || stored === base || stored === payload.content) return undefined
-  const merged = mergedBody({ base, own: payload.content }, stored)
+  const merged = mergedBody({ base, own: payload.content }, readStoredChapterBody(db, projectId, entityId) ?? '')
   return merged?.contested ? undefined : merged?.text
 }
 
@@ -103,9 +99,10 @@ function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation, unseen:
     const storedBody = () => readStoredChapterBody(db, projectId, entityId)
     assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
   }
-  const content = joinedBody(db, mutation)
+  const kept = keepUnseenTexts(db, mutation)
+  const content = kept.length > 0 ? joinedBody(db, mutation) : undefined
+  unseen.keptVersionIds.push(...kept)
   if (content !== undefined) unseen.joinedChapterIds.push(entityId)
-  unseen.keptVersionIds.push(...keepUnseenTexts(db, mutation))
   const row = chapterRowOf(content === undefined ? mutation : { ...mutation, payload: { ...payload, content } })
   if (!updateRow(db, TABLES.chapters, row)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
   if (payload.humanizedContent) keepHumanizedSource(db, projectId, entityId)

@@ -138,6 +138,25 @@ test('a chapter that was inserted stands where the list has it, and the plan bea
   expect(plan.map(({ title }) => title)).toEqual(['第3章：灯船', '第1章：渡口', '第4章：来信', '第5章：归航'])
 })
 
+test.for<[string, string, string[]]>([
+  ['a plot that was brought forward', '第2章：归航', ['第1章：渡口', '第2章：归航', '第5章：远行']],
+  [
+    'a chapter that is written ahead',
+    '第5章：归航',
+    ['第2章：灯船', '第3章：来信', '第4章：夜宴', '第5章：归航', '第6章：远行'],
+  ],
+])('%s says of those before it whether they have happened', async ([, title, told]) => {
+  const outlineItems = ['渡口', '灯船', '来信', '夜宴', '归航', '远行'].map((name, at) =>
+    anOutlineItem({ id: `i${at}`, title: `第${at + 1}章：${name}` }),
+  )
+  const chapters = [
+    aChapter({ id: 'c0', title: '第1章：渡口', outlineItemId: 'i0' }),
+    aChapter({ id: 'c1', title, outlineItemId: 'i4' }),
+  ]
+  const around = await readNeighbourhood(aWorkspace({ chapters, outlineItems }), chapters[1]!, async () => new Map())
+  expect(around.outlineItems.map((item) => item.title)).toEqual(told)
+})
+
 test('an episode goes on from the last one that is written, however many were created since', async () => {
   const chapters = ['v1', 'v2'].flatMap((volumeId) =>
     Array.from({ length: 8 }, (_, at) =>

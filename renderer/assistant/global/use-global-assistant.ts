@@ -23,7 +23,7 @@ import {
   settingsForSession,
   taskOf,
 } from './runs'
-import { outlinesIn, runTurn } from './turn'
+import { outlinesIn, runTurn, takePasted } from './turn'
 
 const FAILURE_TEXT = '审计失败'
 const CUT_NOTE = '\n\n> 报告达到长度上限，以上内容不完整。'
@@ -98,7 +98,7 @@ export function useGlobalAssistant() {
     const answer = isInDoubt ? await choose(confirm, importQuestion(outlines.length, prompt)) : 'positive'
     if (!answer) return
     composerValue.value = ''
-    await runTurn(scope, prompt, answer === 'positive' ? outlines : [])
+    await (answer === 'positive' && outlines.length > 0 ? takePasted(scope, prompt, outlines) : runTurn(scope, prompt))
   }
 
   async function runAuditFromAssistant(): Promise<void> {

@@ -1,4 +1,9 @@
-import type { PlanABridgeEvent, PlanADiagnostic, PlanAOutboxState } from '@shared/external-jobs/types'
+import {
+  OUTPUT_WAITS,
+  type PlanABridgeEvent,
+  type PlanADiagnostic,
+  type PlanAOutboxState,
+} from '@shared/external-jobs/types'
 import { explainFailure } from './failure-texts'
 
 /** What the author reads of a job's way. */
@@ -55,6 +60,6 @@ export function noteOf(event: PlanABridgeEvent): JobNote | undefined {
   return text === undefined ? failure(event.diagnostic) : { text }
 }
 
-/** A refused cancel is followed by the job's own end, and a job out of touch by its next run. */
-export const endsJob = (event: PlanABridgeEvent): event is JobEvent =>
-  event.type === 'external-job' && event.state !== 'cancel_rejected' && event.state !== 'lease_expired'
+/** A job out of touch, or whose output was not fetched, goes on with its next run. */
+export const endsJob = ({ state, diagnostic }: JobEvent): boolean =>
+  state !== 'lease_expired' && !diagnostic.sanitizedDetail.startsWith(OUTPUT_WAITS)

@@ -1,9 +1,11 @@
 import { wordedJimengFailure } from '@shared/canvas/errors/wordings'
+import { OUTPUT_WAITS } from '@shared/external-jobs/types'
 import { NO_SESSION } from '@shared/jimeng/status'
 
 /** What an author can do something about. All else stays in the words of the program that has failed. */
 const TEXTS: readonly (readonly [RegExp, string])[] = [
   [new RegExp(`^${NO_SESSION}$`), '请先填写即梦账号的 SessionID'],
+  [new RegExp(`^${OUTPUT_WAITS}.*`, 's'), '已经生成，只是没有下载成功。再次运行会接着下载，不会重新生成'],
   [/^ComfyUI LoadImage bindings must match.*/s, '图片的数量要与工作流里 {VQ_MEDIA_1} 这样的位置一样多'],
   [/^ComfyUI LoadImage binding requires.*/s, '工作流的这个位置只能放图片'],
   [/^ComfyUI local workflow failed.*/s, '工作流运行出错，请到 ComfyUI 里查看原因'],

@@ -1,7 +1,12 @@
 import { registerWebPlatformAdapter } from '@renderer/platform/api'
 import { deferred } from '@shared/async/waits'
 import type { VqDesktopBridge } from '@shared/external-jobs/desktop-bridge'
-import type { PlanABridgeEvent, PlanADiagnostic, PlanAExternalJobRequest } from '@shared/external-jobs/types'
+import {
+  OUTPUT_WAITS,
+  type PlanABridgeEvent,
+  type PlanADiagnostic,
+  type PlanAExternalJobRequest,
+} from '@shared/external-jobs/types'
 import type { ExternalJobNode, ExternalJobState } from '@shared/web-edition/external-jobs'
 import { waitFor } from '@tests/waits'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -41,9 +46,14 @@ function openPage() {
     await waitFor(() => expect(executions).toHaveLength(count + 1))
     return executions[count]!
   }
-  function tell(state: Extract<PlanABridgeEvent, { type: 'external-job' }>['state'], result?: unknown) {
+  function tell(
+    state: Extract<PlanABridgeEvent, { type: 'external-job' }>['state'],
+    result?: unknown,
+    sanitizedDetail = diagnostic.sanitizedDetail,
+  ) {
     const jobId = jobs.running.value?.jobId ?? ''
-    for (const listener of listeners) listener({ type: 'external-job', jobId, state, diagnostic, result })
+    const told = { ...diagnostic, sanitizedDetail }
+    for (const listener of listeners) listener({ type: 'external-job', jobId, state, diagnostic: told, result })
   }
   const fail = () => outcomes.at(-1)!.reject(new Error('no room left'))
   return { jobs, executions, run, tell, fail }
@@ -86,6 +96,9 @@ it('goes on with the job that a closing studio or a lost connection has left, an
   const outOfTouch = await run()
   expect(outOfTouch.operationId).not.toBe(again.operationId)
   tell('lease_expired')
+  expect((await run()).operationId).toBe(outOfTouch.operationId)
+  tell('failed', undefined, OUTPUT_WAITS)
+  fail()
   expect((await run()).operationId).toBe(outOfTouch.operationId)
 })
 

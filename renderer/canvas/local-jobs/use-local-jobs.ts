@@ -87,8 +87,10 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     if (jobId !== false && jobId !== shownJobId) return
     const told = noteOf(event)
     if (told) note(told)
-    if (event.type === 'external-job' && event.state === 'lease_expired') running.value = undefined
-    else if (endsJob(event)) end(mediumOf(event.result))
+    // A refused cancel is followed by the job's own end.
+    if (event.type !== 'external-job' || event.state === 'cancel_rejected') return
+    if (endsJob(event)) end(mediumOf(event.result))
+    else running.value = undefined
   }
 
   /** The course of another job is none of its own. */

@@ -364,12 +364,21 @@ test('a batch goes on behind a doubtful episode that its author has taken', asyn
   expect(book.requests.map(({ context }) => context.chapterId)).toEqual(['c1', 'c2', 'c3'])
 })
 
-test('a draft that broke off is tried again from its memo', async () => {
-  const { draft, requests, start, stored } = await openBook('novel', [{}], [MEMO, BUSY, done('第一稿。')])
+test('a draft that broke off is begun again from its memo, which holds for what its author has asked', async () => {
+  const replies = [MEMO, BUSY, BUSY, MEMO, done('第一稿。')]
+  const { draft, requests, start, stored } = await openBook('novel', [{}], replies)
   await expect(start('c1')).rejects.toThrow('503')
-  await draft.retry()
-  expect(requests.map(({ task }) => task)).toEqual(['chapter-memo', 'chapter-first-draft', 'chapter-first-draft'])
+  draft.closeModal()
+  await expect(start('c1')).rejects.toThrow('503')
   expect(requests[2]?.context.chapterMemo).toMatchObject({ currentTask: '过江' })
+  await start('c1', { userPrompt: '少写景' })
+  expect(requests.map(({ task }) => task.replace('chapter-', ''))).toEqual([
+    'memo',
+    'first-draft',
+    'first-draft',
+    'memo',
+    'first-draft',
+  ])
   expect(stored('c1')).toBe('<p>第一稿。</p>')
 })
 

@@ -2,10 +2,12 @@
 import { type AiStreamOutcome, isAiCanceled, receivedOutputOf } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
 import { OvertakenTextError, replaceBody, titleOfChapter } from '@renderer/store/write-body'
+import { openKeptRun } from '@renderer/storyboard/kept-run'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
 import { doubtAboutDraft, doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
+import { normalizeMemo } from '@shared/ai/writing-results'
 import type { AiRunMeta } from '@shared/knowledge/types'
 import { formatKnowledgeNotice } from '@shared/knowledge/used-knowledge'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
@@ -13,7 +15,7 @@ import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognitio
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { mergeShortDramaAuditResult } from '@shared/short-drama/merge-audit'
 import { manuscriptToHtml } from '@shared/text/editor-html'
-import { asText, errorMessage } from '@shared/values'
+import { asRecord, asText, errorMessage } from '@shared/values'
 import type { DraftConfig } from './config'
 import { type DraftMaterial, gatherDraftMaterial } from './material'
 import { formatMemoForRepair } from './memo-text'
@@ -41,6 +43,8 @@ function createDraftWriter(store: AppStore, target: DraftTarget, given: string) 
 interface Session extends DraftMaterial {
   run: DraftRun
   isAuditedNext: boolean
+  /** Holds the memo, which is paid for, until its draft is written. */
+  kept: ReturnType<typeof openKeptRun>
   /** What the closing line will tell. */
   notes: string[]
   /** Streams a stage with the run's context and these further fields. */
@@ -70,16 +74,19 @@ function manuscriptOf(outcome: AiStreamOutcome<StageResult<'draft' | 'repair'>>,
   return manuscript
 }
 
-async function planChapter({ run, stream, notes }: Session): Promise<void> {
+async function planChapter({ run, stream, notes, kept }: Session): Promise<void> {
+  run.memo = normalizeMemo(asRecord(kept.get('memo')))
+  if (run.memo.currentTask) return
   const { result } = await stream('memo')
   if (!result?.memo) throw stageFailure(run)
   run.memo = result.memo
+  kept.keep('memo', result.memo)
   if (result.truncated) notes.push('写作备忘没有写完，请核对其中的红线和要兑现的内容')
 }
 
 async function writeDraft(session: Session): Promise<void> {
   const { run, stream, write, offer, notes, context, isAuditedNext } = session
-  if (!run.isShortDrama && !run.memo) await planChapter(session)
+  if (!run.isShortDrama) await planChapter(session)
   const draft = await stream('draft', { isAuditedNext }).catch((error) => {
     // The line broke off what is paid for.
     offer(tidied(manuscriptSoFar(receivedOutputOf(error).text), run))
@@ -157,9 +164,11 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
   const { isShortDrama } = run
   run.executionLabel = isShortDrama ? '构建剧本提示词…' : '构建写作提示词…'
   const material = await gatherDraftMaterial(store, run, config)
+  const kept = openKeptRun(`draft:${run.chapterId}`, material.context)
   const writeChapter = createDraftWriter(store, run, run.writtenText || material.chapterText)
   async function write(text: string, isInsisted?: boolean): Promise<void> {
     await writeChapter(text, isInsisted)
+    kept.forget()
     run.writtenText = text
     run.findings = null
   }
@@ -169,6 +178,7 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
   return {
     ...material,
     run,
+    kept,
     isAuditedNext: config.enableQualityCheck,
     notes: [`本次 AI ${isShortDrama ? '单集剧本' : '初稿'}流程已完成`, material.referenceUsageLabel],
     stream: (stage, fields) =>

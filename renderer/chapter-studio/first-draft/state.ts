@@ -50,25 +50,25 @@ export interface DraftBatch {
   overtakenTitles: string[]
 }
 
-type PaidParts = Pick<DraftRun, 'memo' | 'writtenText' | 'cutOff' | 'findings'>
-const NOTHING_YET: PaidParts = { memo: null, writtenText: '', cutOff: '', findings: null }
+type PaidParts = Pick<DraftRun, 'writtenText' | 'cutOff' | 'findings'>
+const NOTHING_YET: PaidParts = { writtenText: '', cutOff: '', findings: null }
 
 /** With what an earlier run had brought `before` it failed, the next one goes on from there. */
 export function createDraftRun(target: DraftTarget, config: DraftConfig, before = NOTHING_YET): DraftRun {
-  const { memo, writtenText, cutOff, findings } = before
+  const { writtenText, cutOff, findings } = before
   return {
     ...target,
     targetWordCount: config.targetWordCount,
     outcome: 'running',
     stages: planStages(target.isShortDrama, config.enableQualityCheck),
-    stage: target.isShortDrama || memo ? 'draft' : 'memo',
+    stage: target.isShortDrama ? 'draft' : 'memo',
     executionLabel: '',
     reasoningContent: '',
     previewContent: '',
     writtenText,
     offer: null,
     cutOff,
-    memo,
+    memo: null,
     findings,
     auditResult: null,
     isRepaired: false,

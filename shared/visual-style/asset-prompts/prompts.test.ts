@@ -1,3 +1,4 @@
+import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
 import { describe, expect, test } from 'vitest'
 import { applyVisualStyleAnalysis, parseVisualStyleAnalysisResponse } from '../analysis'
 import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from '../built-in-presets'
@@ -8,7 +9,6 @@ import { createCustomVisualStyleProfile } from '../custom-profile'
 import { characterAssetPromptLayoutMismatch, characterCrowdPromptLayoutMismatch } from '../layout-checks'
 import { adoptAnalyzedVisualStyle } from '../profile-changes'
 import { describeMedium } from '../style-prompts'
-import type { VisualStyleProfile } from '../types'
 import { compileCharacterAssetPrompt, compileCrowdAssetPrompt, crowdPromptScale } from './character'
 import { compilePropAssetPrompt } from './prop'
 import { compileSceneAssetPrompt, formatSceneFacts, SCENE_MEDIA_LOCKS } from './scene'
@@ -89,14 +89,21 @@ describe('scenes and props', () => {
   })
 
   test('a custom style says itself whether it is 2D or 3D, and the others keep to their medium', () => {
-    const custom = createCustomVisualStyleProfile(undefined, '二维国风漫画')
-    const drawn = { ...custom, name: '二维国风漫画', sharedPrompt: '二维国风漫画，墨线勾边' }
-    const lastLineOf = (style: VisualStyleProfile) => compileSceneAssetPrompt({ profile: style }).split('\n').at(-1)
-    expect(lastLineOf(drawn)).toMatch(/^(?!.*(?:3D|CG|二维)).*不得成为真人实拍、照片或建筑效果图/)
-    expect(describeMedium(drawn)).toBe('二维国风漫画（风格化动画）')
+    const custom = createCustomVisualStyleProfile(createBuiltInVisualStyleProfile('guoman-semi-real'))
+    const drawn = { ...custom, sharedPrompt: '二维国风漫画，墨线勾边。', negativePrompt: '水印' }
+    const scene = { ...custom.scene, prompt: '墨线勾边的空间' }
+    const prompt = compileSceneAssetPrompt({ profile: { ...drawn, scene }, referenceCount: 2 })
+    expect(prompt).not.toMatch(/3D|CG|粗糙度|不得成为.*二维/)
+    expect(prompt).toMatch(/不得成为真人实拍、照片或建筑效果图。$/)
+    expect(describeMedium(drawn)).toBe('二维国风漫画，墨线勾边（风格化动画）')
+    const peopleOf = (sharedPrompt: string) => characterCanvasStyleForPrompt({ ...custom, sharedPrompt })?.name
+    expect(['二维国风漫画。', '水墨动画。', '三维动画，水墨色调。', '柔和的光。'].map(peopleOf)).toEqual([
+      ...['赛璐璐动画', '水墨淡彩', '国漫半写实', '国漫半写实'],
+    ])
+
     const filmed = createCustomVisualStyleProfile(undefined, '真人实拍')
     for (const style of [filmed, ...BUILT_IN_VISUAL_STYLE_PRESETS.map(({ create }) => create())])
-      expect(lastLineOf(style), style.name).toBe(SCENE_MEDIA_LOCKS[style.renderMode])
+      expect(compileSceneAssetPrompt({ profile: style }), style.name).toContain(SCENE_MEDIA_LOCKS[style.renderMode])
   })
 
   test('an animated prop loses the wording of photography, but stays what it is', () => {

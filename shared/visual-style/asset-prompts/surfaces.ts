@@ -2,6 +2,7 @@
 import { affirmativeVisualFacts } from '../affirmative-facts'
 import { linesOf } from '../prompt-text'
 import { EXPLICIT_CUSTOM_DISTRESS_STYLE_RE } from '../sanitizers'
+import { mediumOf } from '../style-prompts'
 import type { AssetPromptInput } from './assembly'
 
 const STATED_DAMAGE =
@@ -15,7 +16,7 @@ const SURFACES = {
     '大面干净完整，材质靠色块、粗糙度和柔和的低频变化来区分；细节集中在结构转折、收边与视觉焦点，不满铺噪点、碎纹或照片贴图。',
   'live-action':
     '材料保有本来的纹理、接缝与反光，尺度准确，使用痕迹轻微且只在常被触碰之处；不过度锐化，也不抹成塑料般的光面。',
-  unstated: '材料各有清楚可辨的质感，大面完整，细节集中在结构转折、收边与视觉焦点。',
+  drawn: '材料各有清楚可辨的质感，大面完整，细节集中在结构转折、收边与视觉焦点。',
 }
 
 const STATED_DISTRESS_RULE =
@@ -32,5 +33,5 @@ export function sceneHasExplicitSurfaceDistressIntent(input: AssetPromptInput): 
 
 export function buildSceneSurfacePolicy(input: AssetPromptInput): string {
   const wear = sceneHasExplicitSurfaceDistressIntent(input) ? STATED_DISTRESS_RULE : NO_DISTRESS_RULE
-  return `场景表面细节规则：${SURFACES[input.profile?.renderMode ?? 'unstated']}${wear}`
+  return `场景表面细节规则：${SURFACES[input.profile ? mediumOf(input.profile) : 'drawn']}${wear}`
 }

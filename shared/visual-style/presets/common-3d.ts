@@ -4,7 +4,6 @@ import type { VisualStyleProfile } from '../types'
 import { presetProfile } from './preset-profile'
 
 export const GUOMAN_SEMI_REAL_PRESET_ID = 'guoman-semi-real'
-const GUOMAN_SEMI_REAL_PRESET_NAME = '国漫半写实3D'
 
 const GUOMAN_SEMI_REAL_SHARED_PROMPT =
   '国漫半写实3D动画CG，动画电影成片级完成度。造型先立剪影和大形，再以清楚的块面转折交代结构；人物骨相分明，头发成组成束。' +
@@ -26,7 +25,7 @@ const GUOMAN_SEMI_REAL_SCENE_PROMPT =
 export function createGuomanSemiRealVisualStyleProfile(): VisualStyleProfile {
   return presetProfile({
     presetId: GUOMAN_SEMI_REAL_PRESET_ID,
-    name: GUOMAN_SEMI_REAL_PRESET_NAME,
+    name: '国漫半写实3D',
     renderMode: 'stylized-3d',
     sharedPrompt: GUOMAN_SEMI_REAL_SHARED_PROMPT,
     negativePrompt: GUOMAN_SEMI_REAL_NEGATIVE_PROMPT,
@@ -57,7 +56,6 @@ export function createGuomanSemiRealVisualStyleProfile(): VisualStyleProfile {
 }
 
 export const REFINED_SOFT_PRESET_ID = 'refined-soft'
-const REFINED_SOFT_PRESET_NAME = '精致柔润3D'
 
 const REFINED_SOFT_SHARED_PROMPT =
   '精致柔润的半写实3D动画CG，动画电影成片级完成度。造型线条流畅，转折圆润而不失结构；皮肤柔润通透，发束顺滑，衣料的厚薄、垂坠与叠穿层次细腻可辨。' +
@@ -79,7 +77,7 @@ const REFINED_SOFT_SCENE_PROMPT =
 export function createRefinedSoftVisualStyleProfile(): VisualStyleProfile {
   return presetProfile({
     presetId: REFINED_SOFT_PRESET_ID,
-    name: REFINED_SOFT_PRESET_NAME,
+    name: '精致柔润3D',
     renderMode: 'stylized-3d',
     sharedPrompt: REFINED_SOFT_SHARED_PROMPT,
     negativePrompt: REFINED_SOFT_NEGATIVE_PROMPT,

@@ -4,7 +4,6 @@ import type { VisualStyleProfile } from '../types'
 import { presetProfile } from './preset-profile'
 
 export const NATURAL_LIFE_PRESET_ID = 'natural-life'
-const NATURAL_LIFE_PRESET_NAME = '生活质感仿真人'
 
 const NATURAL_LIFE_SHARED_PROMPT =
   '生活质感的真人影视摄影：可信的中国演员、实景空间、真正能穿的服装和能用的道具。' +
@@ -27,7 +26,7 @@ const NATURAL_LIFE_SCENE_PROMPT =
 export function createNaturalLifeVisualStyleProfile(): VisualStyleProfile {
   return presetProfile({
     presetId: NATURAL_LIFE_PRESET_ID,
-    name: NATURAL_LIFE_PRESET_NAME,
+    name: '生活质感仿真人',
     renderMode: 'live-action',
     sharedPrompt: NATURAL_LIFE_SHARED_PROMPT,
     negativePrompt: NATURAL_LIFE_NEGATIVE_PROMPT,
@@ -56,7 +55,6 @@ export function createNaturalLifeVisualStyleProfile(): VisualStyleProfile {
 }
 
 export const COMMERCIAL_POLISHED_PRESET_ID = 'commercial-polished'
-const COMMERCIAL_POLISHED_PRESET_NAME = '精致商业仿真人'
 
 const COMMERCIAL_POLISHED_SHARED_PROMPT =
   '精致的真人商业影视摄影：上镜而有辨识度的中国演员，完整的妆发造型，剪裁考究的服装，经过美术设计的实景与道具。' +
@@ -79,7 +77,7 @@ const COMMERCIAL_POLISHED_SCENE_PROMPT =
 export function createCommercialPolishedVisualStyleProfile(): VisualStyleProfile {
   return presetProfile({
     presetId: COMMERCIAL_POLISHED_PRESET_ID,
-    name: COMMERCIAL_POLISHED_PRESET_NAME,
+    name: '精致商业仿真人',
     renderMode: 'live-action',
     sharedPrompt: COMMERCIAL_POLISHED_SHARED_PROMPT,
     negativePrompt: COMMERCIAL_POLISHED_NEGATIVE_PROMPT,

@@ -3,7 +3,6 @@ import type { VisualStyleProfile } from '../types'
 import { presetProfile } from './preset-profile'
 
 export const COUNTY_MARKET_RISE_PRESET_ID = 'county-market-rise'
-const COUNTY_MARKET_RISE_PRESET_NAME = '县域现实逆袭仿真人'
 
 export const COUNTY_MARKET_RISE_SHARED_PROMPT =
   '当代中国下沉市场逆袭题材的真人商业短剧，电影感的自然摄影，把县域生活拍得直接、明亮、易读。' +
@@ -40,7 +39,7 @@ export const COUNTY_MARKET_RISE_SCENE_PROMPT =
 export function createCountyMarketRiseVisualStyleProfile(): VisualStyleProfile {
   return presetProfile({
     presetId: COUNTY_MARKET_RISE_PRESET_ID,
-    name: COUNTY_MARKET_RISE_PRESET_NAME,
+    name: '县域现实逆袭仿真人',
     renderMode: 'live-action',
     sharedPrompt: COUNTY_MARKET_RISE_SHARED_PROMPT,
     negativePrompt: COUNTY_MARKET_RISE_NEGATIVE_PROMPT,

@@ -23,7 +23,6 @@ export const XIANXIA_GENRE_BANS: readonly string[] = [
 ]
 
 export const MALE_XIANXIA_XUANHUAN_PRESET_ID = 'male-xianxia-xuanhuan'
-const MALE_XIANXIA_XUANHUAN_PRESET_NAME = '男频仙侠玄幻3D'
 
 export const MALE_XIANXIA_XUANHUAN_SHARED_PROMPT =
   '男频东方仙侠玄幻的国漫半写实3D动画CG，动画电影成片级完成度，苍青冷峻的史诗基调。' +
@@ -48,7 +47,7 @@ export const MALE_XIANXIA_XUANHUAN_SCENE_PROMPT =
 export function createMaleXianxiaXuanhuanVisualStyleProfile(): VisualStyleProfile {
   return presetProfile({
     presetId: MALE_XIANXIA_XUANHUAN_PRESET_ID,
-    name: MALE_XIANXIA_XUANHUAN_PRESET_NAME,
+    name: '男频仙侠玄幻3D',
     renderMode: 'stylized-3d',
     sharedPrompt: MALE_XIANXIA_XUANHUAN_SHARED_PROMPT,
     negativePrompt: MALE_XIANXIA_XUANHUAN_NEGATIVE_PROMPT,
@@ -80,7 +79,6 @@ export function createMaleXianxiaXuanhuanVisualStyleProfile(): VisualStyleProfil
 }
 
 export const MALE_XIANXIA_CHIBI_COMPANION_PRESET_ID = 'male-xianxia-chibi-companion'
-const MALE_XIANXIA_CHIBI_COMPANION_PRESET_NAME = '男频仙侠萌娃陪伴3D'
 
 export const MALE_XIANXIA_CHIBI_COMPANION_SHARED_PROMPT =
   '男频仙侠萌娃陪伴题材的国漫半写实3D动画CG，动画电影成片级完成度，造型柔润，仙气中带着家的温度。' +
@@ -105,7 +103,7 @@ export const MALE_XIANXIA_CHIBI_COMPANION_SCENE_PROMPT =
 export function createMaleXianxiaChibiCompanionVisualStyleProfile(): VisualStyleProfile {
   return presetProfile({
     presetId: MALE_XIANXIA_CHIBI_COMPANION_PRESET_ID,
-    name: MALE_XIANXIA_CHIBI_COMPANION_PRESET_NAME,
+    name: '男频仙侠萌娃陪伴3D',
     renderMode: 'stylized-3d',
     sharedPrompt: MALE_XIANXIA_CHIBI_COMPANION_SHARED_PROMPT,
     negativePrompt: MALE_XIANXIA_CHIBI_COMPANION_NEGATIVE_PROMPT,

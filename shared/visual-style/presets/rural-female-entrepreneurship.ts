@@ -3,7 +3,6 @@ import type { VisualStyleProfile } from '../types'
 import { presetProfile } from './preset-profile'
 
 export const RURAL_FEMALE_ENTREPRENEURSHIP_PRESET_ID = 'rural-female-entrepreneurship'
-const RURAL_FEMALE_ENTREPRENEURSHIP_PRESET_NAME = '乡村女频创业仿真人'
 
 export const RURAL_FEMALE_ENTREPRENEURSHIP_SHARED_PROMPT =
   '当代乡村女频创业逆袭题材的真人短剧，村庄与县城空间、作物、动物和食物都真实可信；商业摄影温暖、贴近、情绪清楚，不是3D动画、数字人或宣传片。' +
@@ -46,7 +45,7 @@ export const RURAL_FEMALE_ENTREPRENEURSHIP_SCENE_PROMPT =
 export function createRuralFemaleEntrepreneurshipVisualStyleProfile(): VisualStyleProfile {
   return presetProfile({
     presetId: RURAL_FEMALE_ENTREPRENEURSHIP_PRESET_ID,
-    name: RURAL_FEMALE_ENTREPRENEURSHIP_PRESET_NAME,
+    name: '乡村女频创业仿真人',
     renderMode: 'live-action',
     sharedPrompt: RURAL_FEMALE_ENTREPRENEURSHIP_SHARED_PROMPT,
     negativePrompt: RURAL_FEMALE_ENTREPRENEURSHIP_NEGATIVE_PROMPT,

@@ -17,10 +17,9 @@ import {
   textOf,
 } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
-import { readLines, readTexts } from '@shared/ai/reply-values'
 import type { AiTaskContext } from '@shared/ai/types'
-import type { ChapterMemo } from '@shared/ai/writing-results'
-import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
+import { normalizeMemo } from '@shared/ai/writing-results'
+import { isRecord, recordList } from '@shared/values'
 import { formatOrganizations, UNTOLD_TRUTHS_RULE } from '../prompt/cast'
 import {
   formatCurrentOutlineItem,
@@ -73,34 +72,6 @@ const MEMO_SYSTEM = blocks(
 export function formatWritingJournals(journals: unknown): string {
   const entries = recordList(journals).map(({ title, content }) => field(textOf(title), content))
   return entries.length > 0 ? `\n\n${block('近期写作日志（参考前几章的经验）', bullets(entries))}` : ''
-}
-
-/** Models answer several sentences as a list, and an arc as a record of its stages. */
-const sentenceOf = (value: unknown) =>
-  isRecord(value) ? scalarTextList(Object.values(value)).join('→') : readTexts(value).join('；')
-
-function normalizeMemo(memo: UnknownRecord): ChapterMemo {
-  return {
-    currentTask: sentenceOf(memo.currentTask),
-    readerExpectation: sentenceOf(memo.readerExpectation),
-    payoffs: readTexts(memo.payoffs),
-    holds: readTexts(memo.holds),
-    transitionFunctions: sentenceOf(memo.transitionFunctions),
-    decisionChecks: readTexts(memo.decisionChecks),
-    endingChanges: changesOf(memo.endingChanges),
-    doNotDo: readTexts(memo.doNotDo),
-    emotionArc: sentenceOf(memo.emotionArc),
-  }
-}
-
-/** A change has a type, which invites records such as { type, change }, or one of all changes by their types. */
-function changesOf(changes: unknown): string[] {
-  if (isRecord(changes) && Object.keys(changes).some((name) => name.endsWith('变化'))) {
-    return readLines(changes).split('\n')
-  }
-  const changeOf = (change: unknown) =>
-    isRecord(change) ? scalarTextList(Object.values(change)).join('：') : textOf(change)
-  return [changes].flat().map(changeOf).filter(Boolean)
 }
 
 const SHOWN_TEXT_LENGTH = 6000
