@@ -45,6 +45,7 @@ test('a cover is generated, kept over a restart, ordered again and saved to a fi
   await button(page, '封面工作台').click()
   await expectPictureAndCard(page)
 
+  await page.getByRole('textbox', { name: '书名' }).fill('下一本书')
   await button(page, '保存到本地').click()
   expect(await studio.choosePath(null)).toMatch(/潮下盐-封面-\d+\.png$/)
   const file = join(studio.filesDir, '封面.png')

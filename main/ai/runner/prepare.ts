@@ -43,7 +43,6 @@ export async function prepareTask(
   const handler = await getTaskHandler(request.task)
 
   const mounted = await abortable(skills.resolveTaskSkills(request, handler), signal)
-  run.usedSkills = mounted.usedSkillIds
   skills.assertRequiredSkillsAvailable(request, mounted.projectId)
 
   await abortable(knowledge.enrichTaskContextForGeneration(request, settings, signal), signal)

@@ -81,7 +81,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     .filter(isOfLine)
     .slice(0, 2)
 
-  const { presentItem, tellersOf, plotOf, toldPlotOf, planAround, withOutcomes } = bookOf(book)
+  const { presentItem, presentPlan, tellersOf, plotOf, toldPlotOf, withOutcomes } = bookOf(book)
   const currentOutlineItem = presentItem(chapter.outlineItemId)
   const parts = tellersOf(currentOutlineItem?.id ?? '')
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
@@ -89,7 +89,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
 
   const read = [opener, ...summarized, ...previousParts, ...related, ...behind]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const tellsPlot = ({ id, title }: ChapterRecord) => !isNotice(title, texts.get(id))
+  const tellsPlot = ({ id, title }: ChapterRecord) => id === chapter.id || !isNotice(title, texts.get(id))
+  const { planAround } = bookOf({ ...book, chapters: story.filter(tellsPlot) })
   const next = behind.find(tellsPlot)
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const summarize = (each: ChapterRecord): ChapterSummary => ({
@@ -135,10 +136,14 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, summary: plotOf(chapter) },
     chapterVolume: volume && toldVolume(volume, book),
     currentOutlineItem,
-    outlineItems: withOutcomes(planAround(chapter), outcomeOf),
+    outlineItems: withOutcomes(planAround(chapter, presentPlan()), outcomeOf),
     outlineChapterSplit: partIndex >= 0 && split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: nearestWithin(summarized.map(summarize), summarized.length, roomOnLine(SUMMARIES_ROOM)),
+    earlierChapterSummaries: nearestWithin(
+      summarized.filter(tellsPlot).map(summarize),
+      summarized.length,
+      roomOnLine(SUMMARIES_ROOM),
+    ),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told
