@@ -146,7 +146,8 @@ describe('after a draft', () => {
     const { draft } = await start(aPayload({ chapters, characters, plotThreads: [{ ...thread, id: 't', tags: [] }] }))
     const told = { plotThreads: [thread], characterNames: ['沈砚', '罗七'] }
     const died = { characters_updated: [{ character_id: '罗七', changes: { physical_state: '死亡' } }] }
-    const advanced = { foreshadowing_delta: { advanced: [{ id: '铜钟', clue: '敲不响' }] } }
+    const planted = [{ id: 'F1', description: '铜钟里没有钟舌' }]
+    const advanced = { foreshadowing_delta: { planted, advanced: [{ id: '铜钟', clue: '敲不响' }] } }
     const { extractionPrompt } = await draft(1, { json: { ...died, ...advanced } }, told)
     expect(extractionPrompt).toContain('- 铜钟: 没有钟舌')
     const { prompt } = await draft(2, { json: { foreshadowing_delta: { resolved: [{ id: '铜钟' }] } } }, told)

@@ -109,6 +109,14 @@ test('a notice to the readers is no chapter before or behind another, and 间章
   const last = { ...book, chapters: [0, 3, 4].map((at) => chapters[at]!) }
   const { textBehind } = await readNeighbourhood(last, chapters[3]!, async () => new Map(Object.entries(texts)))
   expect(textBehind).toBeNull()
+  // The plot that was offered when it was made has not happened.
+  const outlineItems = ['沉船', '归来'].map((summary, at) => anOutlineItem({ id: `i${at}`, title: summary, summary }))
+  const holders = ['说两句心里话', '第5章']
+  const tied = chapters.map((each) => ({ ...each, outlineItemId: `i${holders.indexOf(each.title)}` }))
+  const planned = { ...book, chapters: tied, outlineItems }
+  const told = await readNeighbourhood(planned, tied.at(-1)!, async () => new Map(Object.entries(texts)))
+  expect(told.outlineItems).toMatchObject([{ summary: '归来' }])
+  expect(told.earlierChapterSummaries).not.toContainEqual(expect.objectContaining({ summary: '沉船' }))
   // It was inserted, and nobody has named it yet.
   const unnamed = { ...book, chapters: [chapters[0]!, aChapter({ id: '间章', title: '新章节' }), chapters[3]!] }
   const { previous } = await readNeighbourhood(unnamed, chapters[3]!, async () => new Map(Object.entries(texts)))

@@ -92,7 +92,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
 
   const read = [opener, ...summarized, ...previousParts, ...related, ...behind]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const tellsPlot = ({ id, title }: ChapterRecord) => !isNotice(title, texts.get(id))
+  const tellsPlot = ({ id, title }: ChapterRecord) => id === chapter.id || !isNotice(title, texts.get(id))
   const next = behind.find(tellsPlot)
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const summarize = (each: ChapterRecord): ChapterSummary => ({
@@ -138,10 +138,14 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, summary: plotOf(chapter) },
     chapterVolume: volume && toldVolume(volume, book),
     currentOutlineItem,
-    outlineItems: withOutcomes(outlineAround(chapter, outlineItems, chapters), chapters, outcomeOf),
+    outlineItems: withOutcomes(outlineAround(chapter, outlineItems, story.filter(tellsPlot)), chapters, outcomeOf),
     outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: nearestWithin(summarized.map(summarize), summarized.length, roomOnLine(SUMMARIES_ROOM)),
+    earlierChapterSummaries: nearestWithin(
+      summarized.filter(tellsPlot).map(summarize),
+      summarized.length,
+      roomOnLine(SUMMARIES_ROOM),
+    ),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told

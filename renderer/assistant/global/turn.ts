@@ -4,12 +4,10 @@ import { readToldPlan } from '@renderer/ai/context/told-plan'
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { announce } from '@renderer/design/announcements'
 import type { OutlineCreate } from '@shared/assistant/types'
-import type { ProjectRecord } from '@shared/projects/types'
 import { errorMessage, pickFields } from '@shared/values'
 import { shallowReactive } from 'vue'
 import { saidBefore } from '../said-before'
 import { projectMaterial } from './contexts'
-import { pastedEpisodes } from './episode-import'
 import { generateProposal } from './generate-proposal'
 import { AI_TASK_KEY, type RunScope, settingsForSession, taskOf } from './runs'
 import { resolveSkillCommandActivation } from './skill-commands'
@@ -23,10 +21,6 @@ const FAILURE_TEXT = '全局助手生成失败'
 
 /** The replies that are being written, in all sessions. */
 export const streamingMessageIds = shallowReactive(new Set<string>())
-
-/** What the message would bring if it were meant to be imported. */
-export const outlinesIn = (prompt: string, project: ProjectRecord): OutlineCreate[] =>
-  resolveSkillCommandActivation(prompt) ? [] : pastedEpisodes(prompt, project)
 
 function buildTurnRequest(scope: RunScope, prompt: string) {
   const { store, project, at, mode } = scope
