@@ -99,7 +99,7 @@ function noteSkillUse(
   const read = prepared.skills.filter(({ id }) => readIds.includes(id))
   run.usedKnowledge = plan.toolGroups.reduce(
     (used, group) => group.extendUsedKnowledge?.(used, toolCalls) ?? used,
-    knowledge.mergeSkillReferenceKnowledge(run.toldKnowledge, read, request.context),
+    knowledge.mergeSkillReferenceKnowledge(run.knowledge, read, request.context),
   )
   skills
     .recordSkillUsage(projectId, request.task, toolCalls)

@@ -34,7 +34,7 @@ export async function prepareTask(
   getTaskHandler: GetTaskHandler,
   run: TaskRun,
 ): Promise<PreparedTask> {
-  const { request, signal, knowledgeContext } = run
+  const { request, signal } = run
   signal?.throwIfAborted()
   await abortable(model.prepareAiTaskModelRuntime(request), signal)
   const settings = model.normalizeSettings(request.settings)
@@ -46,11 +46,10 @@ export async function prepareTask(
   skills.assertRequiredSkillsAvailable(request, mounted.projectId)
 
   await abortable(knowledge.enrichTaskContextForGeneration(request, settings, signal), signal)
-  const retrieved = knowledgeContext?.usedKnowledge ?? []
-  model.log.logSelection(request.task, mounted.skills, retrieved)
+  model.log.logSelection(request.task, mounted.skills, run.knowledge)
 
   const { contextWindow } = settings.writingRuntime ?? {}
-  const input = skills.buildPromptInput(request, mounted.skills, knowledgeOnLine(retrieved, contextWindow), handler)
+  const input = skills.buildPromptInput(request, mounted.skills, knowledgeOnLine(run.knowledge, contextWindow), handler)
   const prompt = handler.buildPrompt({
     ...input,
     context: contextOnLine(toldContext(input.context), contextWindow),
@@ -59,8 +58,8 @@ export async function prepareTask(
   const isTold = (text: string) => [prompt.system, prompt.user].some((part) => part.includes(text.trim()))
   const toldSkills = isTold(input.skillsBlock) ? mounted.skills : []
   run.usedSkills = toldSkills.map(({ id }) => id)
-  run.toldKnowledge = input.knowledgeContext?.usedKnowledge.filter(({ snippet }) => isTold(snippet)) ?? []
-  run.usedKnowledge = knowledge.mergeSkillReferenceKnowledge(run.toldKnowledge, toldSkills, request.context)
+  run.knowledge = input.knowledgeContext?.usedKnowledge.filter(({ snippet }) => isTold(snippet)) ?? []
+  run.usedKnowledge = knowledge.mergeSkillReferenceKnowledge(run.knowledge, toldSkills, request.context)
   const maxTokens = handler.resolveMaxTokens?.(input) ?? model.resolveMaxTokens(request)
   return { handler, settings, skills: mounted.skills, input, prompt, maxTokens }
 }

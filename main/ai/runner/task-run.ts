@@ -62,7 +62,8 @@ type MetaDetails = Pick<
 /** What one run has done and spent so far, so that it has a record whichever way it ends. */
 export class TaskRun {
   readonly request: AiTaskPayload
-  readonly knowledgeContext?: KnowledgeContext
+  /** What was retrieved for it. Once the order is written, what stands in there. */
+  knowledge: KnowledgeContext['usedKnowledge']
   readonly signal?: AbortSignal
   readonly projectId: string
   readonly chapterId: string
@@ -72,8 +73,6 @@ export class TaskRun {
   settings?: AiTaskSettings
   usage?: AiRunUsage
   usedKnowledge: AiRunKnowledge[] = []
-  /** What stands in the order, of all that was retrieved for it. */
-  toldKnowledge: KnowledgeContext['usedKnowledge'] = []
   /** The references that a skill was laid in with. */
   loadedReferences: AiRunKnowledge[] = []
   usedSkills: string[] = []
@@ -86,7 +85,7 @@ export class TaskRun {
 
   constructor(request: AiTaskPayload, knowledgeContext?: KnowledgeContext, signal?: AbortSignal) {
     this.request = request
-    this.knowledgeContext = knowledgeContext
+    this.knowledge = knowledgeContext?.usedKnowledge ?? []
     this.signal = signal
     this.projectId = trimmedText(request.context.projectId)
     this.chapterId = trimmedText(request.context.chapterId)

@@ -114,6 +114,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || summarize(each).summary)
   const told = related.filter(tells)
+  const summaries = summarized.filter(tellsPlot).map(summarize)
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
   const isOneCount = countsThrough(story)
   const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
@@ -139,11 +140,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     outlineItems: withOutcomes(planAround(chapter, presentPlan()), outcomeOf),
     outlineChapterSplit: partIndex >= 0 && split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: nearestWithin(
-      summarized.filter(tellsPlot).map(summarize),
-      summarized.length,
-      roomOnLine(SUMMARIES_ROOM),
-    ),
+    earlierChapterSummaries: nearestWithin(summaries, summaries.length, roomOnLine(SUMMARIES_ROOM)),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told
