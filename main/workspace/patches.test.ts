@@ -233,6 +233,7 @@ it('joins what two have written in different paragraphs', async () => {
   await send(`${typed}<p>天亮。</p>`, typed)
   expect(stored()).toBe('<p>船来。</p><p>灯灭。</p><p>雪落。</p><p>天亮。</p>')
   expect(channels.events('onWorkspacePatch').filter(({ notice }) => notice)).toEqual([])
+  expect(db.prepare('SELECT title FROM chapter_versions').all()).toEqual([])
 })
 
 it('takes no text for unseen that the page has written itself, though it has not heard that this was saved', async () => {

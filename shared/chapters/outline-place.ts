@@ -81,8 +81,8 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   if (before) {
     let at = told.lastIndexOf(before) + 1
     // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
-    const isEarlier = (other: ChapterRecord | undefined) =>
-      other?.volumeId === chapter.volumeId && (!told[at] || items.indexOf(told[at]) < place)
+    const later = new Set<OutlineItem | undefined>(items.slice(place + 1))
+    const isEarlier = (other?: ChapterRecord) => other?.volumeId === chapter.volumeId && !later.has(told[at])
     while (isEarlier(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
     return chapters.toSpliced(at, 0, chapter)
   }
