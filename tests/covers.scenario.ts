@@ -45,6 +45,7 @@ test('a cover is generated, kept over a restart, ordered again and saved to a fi
   await button(page, '封面工作台').click()
   await expectPictureAndCard(page)
 
+  await page.getByRole('textbox', { name: '书名' }).fill('下一本书')
   await button(page, '保存到本地').click()
   expect(await studio.choosePath(null)).toMatch(/潮下盐-封面-\d+\.png$/)
   const file = join(studio.filesDir, '封面.png')
@@ -116,7 +117,7 @@ test('a picked cover is on the shelf after a restart, and the music guide hands 
   await page.getByRole('article', { name: '潮下盐' }).getByRole('button', { name: '项目菜单' }).click()
   await page.getByText('编辑项目信息').click()
   await studio.chooseFiles([picture], () => button(page, '选择封面').click())
-  await shown(page, '项目封面已更新')
+  await shown(page, '封面已选好，保存后生效')
   await page.getByRole('dialog').locator(painted).waitFor()
   await button(page, '保存').click()
   await shown(page, '项目信息已更新')

@@ -80,7 +80,7 @@ test.each(Object.entries(FORMS))('a screenplay in English goes all the way: %s',
   await openRecord(page, 'Clara')
   await page.getByRole('tab', { name: '声音', exact: true }).click()
   await expect
-    .poll(() => field(page, '试音台词（只念前 20 个字）').inputValue())
+    .poll(() => field(page, '试音台词（只念前 20 个字或 60 个英文字母）').inputValue())
     .toMatch(/^You can’t marry him, Mia\..*\w\.$/)
   await button(page, '生成角色声音').click()
   await shown(page, '角色声音已生成并保存')

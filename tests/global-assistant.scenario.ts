@@ -208,9 +208,7 @@ test('a pasted episode outline is imported word for word', async () => {
   // Remarks on episodes look like outlines.
   await ask(page, '第1集：节奏太慢\n第2集：反转太早\n怎么改？')
   await button(page, '交给助手').click()
-  const hasTool = (name: string) => requests(studio, CHAT).map(({ text }) => text.includes(name))
-  await expect.poll(() => hasTool('propose_outline').slice(0, 3)).toEqual([false, false, true])
-  expect(hasTool('skill_glob')[0]).toBe(true)
+  await expect.poll(() => requests(studio, CHAT)).toHaveLength(1)
   expect(requests(studio, PROPOSAL)).toEqual([])
 })
 

@@ -86,6 +86,8 @@ test('another author in the same browser sees nothing of the first one, in no ta
 
   await button(page, '设置').click()
   await button(page, '退出登录').click()
+  await signInAtGate(page, { ...TEST_ACCOUNT, password: 'wrong' })
+  await shown(page, '账号或密码不正确')
   await signInAtGate(page, TEST_ACCOUNT)
   await shown(page, '长夜')
   await shown(leftOpen, '长夜')

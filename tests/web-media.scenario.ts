@@ -270,7 +270,7 @@ test('covers are drawn and chosen in a browser, and one is collected whose page 
   await page.getByText('编辑项目信息').click()
   const picture = { name: '封面.png', mimeType: 'image/png', buffer: await aPicture('green') }
   await chooseFile(page, picture, () => button(page, '选择封面').click())
-  await shown(page, '项目封面已更新')
+  await shown(page, '封面已选好，保存后生效')
   await save(page)
   await shown(page, '项目信息已更新')
   await page.reload()

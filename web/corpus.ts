@@ -6,18 +6,7 @@ import type { Fence } from './core/session-scope'
 import { pickScopedBrowserFiles } from './files/choose-files'
 import { downloadBrowserPath } from './files/downloads'
 import { pickStagedFiles } from './files/pick-staged'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'knowledge'>,
-  | 'pickReferenceNovelFiles'
-  | 'importReferenceNovel'
-  | 'importReferenceNovelBatch'
-  | 'importReferenceEpisodeOutline'
-  | 'readReferenceNovelText'
-  | 'downloadDeconstructionOriginal'
-  | 'deleteDeconstructionCloudBook'
->
+import type { WebMembers } from './members'
 
 const CORPUS = '/api/vq-web/corpus'
 const NOVEL_FILES = '.txt,.md,.docx,.epub'
@@ -27,7 +16,7 @@ const NEXT_ON_THE_DESKTOP = '待选择完整拆解或风格指纹'
 const NEXT_HERE = '待选择拆情节或风格指纹'
 
 /** The library of other works. Their files come out of the browser, and the backend reads them. */
-export function createCorpusMembers(context: WebContext): Members {
+export function createCorpusMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, runLong, captureFence, assertFence, notify } = context
   const { dataOf, failed, failure, ok } = context
   const { read, remove } = createReads(context)
@@ -117,5 +106,5 @@ export function createCorpusMembers(context: WebContext): Members {
     },
     deleteDeconstructionCloudBook: (cloudBookId) =>
       remove({ path: '/corpus', fields: { cloudBookId }, needs: ['cloudBookId'] }),
-  }
+  } satisfies WebMembers
 }

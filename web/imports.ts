@@ -4,12 +4,7 @@ import type { WebContext } from './core/context'
 import type { Fence } from './core/session-scope'
 import { ARCHIVES } from './exports'
 import { pickScopedBrowserFiles } from './files/choose-files'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'archives'>,
-  'importJson' | 'inspectProjectArchive' | 'importProjectArchive' | 'importChapterText' | 'importOutlineText'
->
+import type { WebMembers } from './members'
 
 /** A larger file would keep the page busy. */
 const MAX_JSON_PARSED_HERE = 2 * 2 ** 20
@@ -18,7 +13,7 @@ const ARCHIVE_FILES = '.pvan,.zip'
 const TEXT_FILES = '.txt,.md,.docx,.epub'
 
 /** The author chooses a file in the browser, and the backend reads it. */
-export function createImportMembers(context: WebContext): Members {
+export function createImportMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, captureFence, assertFence, dataOf, failed, required } = context
   const files = context.stagedBrowserFiles
 
@@ -107,5 +102,5 @@ export function createImportMembers(context: WebContext): Members {
         return { canceled: false, ...failed(error) }
       }
     },
-  }
+  } satisfies WebMembers
 }

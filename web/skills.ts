@@ -2,12 +2,7 @@ import type { AnswerOf } from '@shared/channels'
 import { asRecord, asText, isOneOf, recordList, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import type { WebContext } from './core/context'
 import { pickScopedBrowserFiles } from './files/choose-files'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'knowledge'>,
-  'scanProjectSkills' | 'getProjectSkillsContext' | 'importProjectSkillsPackage'
->
+import type { WebMembers } from './members'
 
 const SKILLS = '/api/vq-web/skills'
 
@@ -41,7 +36,7 @@ function mergeRuntime(skills: UnknownRecord[], runtime: UnknownRecord[]): Unknow
   return [...merged.values()]
 }
 
-export function createSkillMembers(context: WebContext): Members {
+export function createSkillMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, captureFence, assertFence } = context
   const { dataOf, failed, failure, queryString } = context
 
@@ -112,5 +107,5 @@ export function createSkillMembers(context: WebContext): Members {
         return { canceled: false, ...failed(error) }
       }
     },
-  }
+  } satisfies WebMembers
 }

@@ -7,17 +7,7 @@ import type { WebContext } from './core/context'
 import { orderError } from './core/lost-orders'
 import { pickScopedBrowserFiles } from './files/choose-files'
 import { downloadBrowserPath, resolveExportDownloadPath } from './files/downloads'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'media'>,
-  | 'generateCharacterVoice'
-  | 'uploadCharacterVoice'
-  | 'readCharacterVoice'
-  | 'saveCharacterVoice'
-  | 'restoreCharacterVoice'
-  | 'deleteCharacterVoice'
->
+import type { WebMembers } from './members'
 
 const VOICES = '/api/vq-web/voices'
 
@@ -38,7 +28,7 @@ function readVoices(data: unknown, made: 'generatedVoiceReference' | 'uploadedVo
   return { voiceReference, voiceReferenceHistory, added }
 }
 
-export function createVoiceMembers(context: WebContext): Members {
+export function createVoiceMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, runLong, captureFence, isFenceValid } = context
   const { dataOf, failed, failure, required, staleResult, queryString } = context
 
@@ -129,5 +119,5 @@ export function createVoiceMembers(context: WebContext): Members {
       const answer = await request(addressOf({ ...payload }), 'DELETE', undefined, payload.projectId)
       return answer.ok ? storedVoices(answer.data) : failure(answer)
     },
-  }
+  } satisfies WebMembers
 }

@@ -206,6 +206,11 @@ test('a changed head of the film reaches the prompts that nobody has changed, an
   ])
   expect(now.result.warnings).toEqual(['视频 2 保留了画布上改过的设置'])
   expect(bring(now.content, outputs, '冷色调').result.warnings).toEqual([])
+
+  const reworded = { ...filmed, prompt: filmed.prompt.replace('走下', '跑下'), isUntouched: undefined }
+  const followed = bring({ ...content, cards: [reworded, second] }, outputs, '水墨')
+  expect(cardOf(followed.content).prompt).toBe(reworded.prompt.replace('冷色', '水墨'))
+  expect(followed.result.warnings).toEqual([])
 })
 
 test('new pictures of the project take the places of the old ones, also on an open canvas, but not of the own ones', () => {
@@ -262,10 +267,10 @@ test('an open board follows a corrected line, and what was filmed of the old one
 })
 
 test('a card that takes the place of a clip is made as its author has chosen, whatever becomes of the line', () => {
-  const bring = ({ cards }: BoardContent, outputs: BoardOutputs, ...lines: string[]) => {
+  const bring = (board: BoardContent, outputs: BoardOutputs, ...lines: string[]) => {
     const text = lines.map((line, at) => `## 视频编号 ${at + 1}\n\n${line}`).join('\n\n')
     const { videos } = parseStoryboardVideos(text)
-    return importStoryboard({ ...EMPTY_BOARD, cards }, outputs, { ...IMPORT, ratio: '9:16', duration: 10, videos })
+    return importStoryboard(board, outputs, { ...IMPORT, ratio: '9:16', duration: 10, videos })
   }
   const lines = ['林晚推门。', '周屿：不卖。', '空镜：海。'] as const
   const { content } = bring(EMPTY_BOARD, {}, ...lines)
@@ -282,6 +287,17 @@ test('a card that takes the place of a clip is made as its author has chosen, wh
   const twice = bring(once, outputs, lines[0], '周屿：给多少都不卖。', lines[2]).content
   expect(twice.cards).toMatchObject([{}, {}, { ...expected('周屿：给多少都不卖。'), id: once.cards[2]!.id }, {}])
   expect(bring(twice, outputs, ...lines).content.cards.map(({ id }) => id)).toEqual([first.id, made.id, sea.id])
+
+  const removed = { ...board, cards: [first, sea], removed: [made] }
+  expect(bring(removed, outputs, lines[0], '周屿：给多少', lines[2]).content.cards[1]).toMatchObject(
+    expected('周屿：给多少'),
+  )
+  const before = bring(removed, outputs, lines[0], '船靠岸。', ...lines.slice(1)).content.cards
+  expect(before.map(({ prompt, model }) => [prompt, model])).toEqual([
+    [lines[0], ''],
+    ['船靠岸。', ''],
+    [lines[2], ''],
+  ])
 
   const moved = bring(board, outputs, '船靠岸。', lines[0], '周屿：送你。', lines[2]).content
   expect(moved.cards.find(({ prompt }) => prompt === '周屿：送你。')).toMatchObject(chosen)

@@ -1,6 +1,7 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasImportResult, CanvasStoryboardContext, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
 import { applyChange } from '@shared/changes/apply-change'
+import { sharedEnds } from '@shared/text/wording'
 import { groupBy, isSameValue } from '@shared/values'
 import type { BoardContent, CanvasCard, ImportedSettings } from './card'
 import type { BoardOutputs } from './outputs'
@@ -28,11 +29,16 @@ function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: 
   const [now, own] = [textsOf(card), textsOf(next)]
   const base = earlier.segment?.brought ?? (earlier.isUntouched ? now : own)
   const { value, contested } = applyChange(now, { base: textsOf(base), own }, { late: 'yields' })
+  // What is fixed for the whole film stands first. It is told anew where the author has written in the segment only.
+  const rest = own.prompt.slice(own.prompt.length - sharedEnds(base.prompt, own.prompt).end).replace(/^.*/, '')
+  const [former = '', present = ''] = [base, own].map(({ prompt }) => prompt.slice(0, prompt.length - rest.length))
+  const isToldAnew = now.prompt.startsWith(`${former}\n`)
+  const prompt = isToldAnew ? present + now.prompt.slice(former.length) : value.prompt
   // Names and numbers of segments are not worth a word.
-  const quiet = hasPromptOf(earlier, next) ? ['title', 'prompt'] : ['title']
+  const quiet = isToldAnew || hasPromptOf(earlier, next) ? ['title', 'prompt'] : ['title']
   const segment = next.segment && { ...next.segment, newer: card.segment?.newer }
   return {
-    card: { ...card, ...value, duration: value.duration, ...(isMade && !card.ratio && { ratio: '' }), segment },
+    card: { ...card, ...value, prompt, duration: value.duration, ...(isMade && !card.ratio && { ratio: '' }), segment },
     isContested: contested.some(({ path: [field] }) => !quiet.includes(field ?? '')),
   }
 }
@@ -43,10 +49,6 @@ function succeed(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasA
   const { model, mode, params, resolution, duration, ratio, references, frames, segment } = card
   return { ...next, model, mode, params, resolution, duration, ratio, references, frames, segment }
 }
-
-/** It bears the number and often the title of the card that takes its place. */
-const asReplaced = (card: CanvasCard): CanvasCard =>
-  card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
 
 const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0
 
@@ -97,13 +99,14 @@ export function importStoryboard(
   const isBack = ({ id }: CanvasCard) => back.found.has(id)
   const returned = content.removed.filter(isBack).map(({ removedAt: _, ...card }) => card)
   const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
+  const lost = content.removed.filter((card) => card.segment && !segments.some((next) => hasTextOf(card, next)))
   /** The card in whose place a segment stands: next to the same one, or else under the same number. */
   function findPredecessor(next: CanvasCard): CanvasCard | undefined {
     const beside = [-1, 1].flatMap((step) => {
       const neighbour = earlier.find(({ id }) => found.get(id)?.segment?.video === numberOf(next) + step)
       return neighbour ? numberOf(neighbour) - step : []
     })
-    const gone = earlier.filter(isLeft)
+    const gone = [...earlier, ...lost].filter(isLeft)
     return [...beside, numberOf(next)].flatMap((place) => gone.filter((card) => numberOf(card) === place))[0]
   }
   const fresh = back.open
@@ -112,7 +115,9 @@ export function importStoryboard(
   const contested: (number | undefined)[] = []
   const kept = [...content.cards, ...returned].flatMap((card) => {
     const next = found.get(card.id) ?? back.found.get(card.id)
-    if (!next) return others.includes(card) ? [] : [asReplaced(card)]
+    if (!next && others.includes(card)) return []
+    // It bears the number and often the title of the card that takes its place.
+    if (!next) return card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
     const successor = succeed(card, next, episodeAssets)
     // What failed with other settings says nothing of these, so that is another card.
     if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(successor)))

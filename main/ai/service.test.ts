@@ -74,7 +74,7 @@ describe.each(['chat-completions', 'responses'])('on a %s line', (protocol) => {
     const streamId = await ai.startStream(ai.request('chapter-first-draft'))
     await ai.cloud.waitForRequest(({ path }) => path === WRITING_PATH, 2)
     if (type === 'canceled') await ai.channels.invoke('stopAiStream', { streamId })
-    expect(await ai.streamEnd()).toMatchObject({ type, meta: { status: 'error', usage: { totalTokens: 100 } } })
+    expect(await ai.streamEnd()).toMatchObject({ type, meta: { status: type, usage: { totalTokens: 100 } } })
   })
 
   it('leaves an error run after nonsense twice', async () => {

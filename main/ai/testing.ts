@@ -96,7 +96,6 @@ function createMarkerSkills(): SkillsPort {
     resolveTaskSkills: async ({ context }) => ({
       projectId: trimmedText(context.projectId),
       skills: [],
-      usedSkillIds: [],
     }),
     buildPromptInput: ({ context }, skills, knowledgeContext) => ({
       context,

@@ -7,7 +7,6 @@ import type { StoryboardContextDiagnostic } from '@shared/storyboard/routing/con
 interface TaskSkills {
   projectId: string
   skills: PickedSkill[]
-  usedSkillIds: string[]
 }
 
 /** All that the task runner asks of the skills. A prompt block is the empty text when it has nothing to say. */

@@ -40,10 +40,10 @@ function setUp(files: Record<string, string> = {}) {
 
   async function prepare(task: AiTaskKind, context: AiTaskContext) {
     const request = { task, settings: {}, context: { projectId: 'p1', ...context } }
-    const { skills: picked, usedSkillIds } = await skills.resolveTaskSkills(request, {})
+    const { skills: picked } = await skills.resolveTaskSkills(request, {})
     const input = skills.buildPromptInput(request, picked, undefined, { defaultCapabilities: ['chapters'] })
     const { block } = skills.buildDraftSkillPreloadBlock(picked, { requiredSkillIds: new Set() })
-    return { usedSkillIds, input, block }
+    return { usedSkillIds: picked.map(({ id }) => id), input, block }
   }
 
   return { root, registry, skills, channels, prepare }

@@ -55,7 +55,7 @@ export function createSkills(
       const skills = await Promise.all(
         selectSkills(catalogue, request, maxSkills).map((entry) => mount(entry, request)),
       )
-      return { projectId, skills, usedSkillIds: skills.map((skill) => skill.id) }
+      return { projectId, skills }
     },
     buildPromptInput,
 

@@ -7,7 +7,7 @@ import { statement } from '@main/workspace/rows/statements'
 import { plotThreadCodec } from '@main/workspace/rows/story'
 import { lines } from '@shared/ai/prompt-layout'
 import { isOpenAt } from '@shared/opening/author-changes'
-import type { StoryStateContext } from '@shared/story-state/types'
+import type { ForeshadowingState, StoryStateContext } from '@shared/story-state/types'
 import type { UnknownRecord } from '@shared/values'
 import type { PlotThread } from '@shared/workspace/types'
 import { followChapters, readChapterTitles } from './follow-chapters'
@@ -19,6 +19,10 @@ function tellsMost(text: string, other: string): boolean {
   const pairs = Array.from(other.matchAll(PAIR), ([, pair = '']) => pair)
   return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
 }
+
+/** Readings from before the author wrote it down call it by words of their own. */
+export const isSameThread = ({ title, description }: UnknownRecord, read: ForeshadowingState) =>
+  title === read.foreshadowingId || tellsMost(lines(cellText(title), cellText(description)), read.description)
 
 /** The threads of 剧情线索, each with its record. */
 function threadsOfAuthor(db: SqliteDatabase, projectId: string) {

@@ -5,7 +5,7 @@ import { type CoverInputs, type CoverPromptWorkbenchResult, inputsOfHistoryItem 
 /** Of one book. Those of another never push its covers out. */
 export const MAX_COVER_HISTORY = 24
 
-const titleOf = (item: CoverWorkbenchHistoryItem) => inputsOfHistoryItem(item).bookTitle
+export const titleOf = (item: CoverWorkbenchHistoryItem) => inputsOfHistoryItem(item).bookTitle
 
 /** The newest first. */
 export function withNewestCover(

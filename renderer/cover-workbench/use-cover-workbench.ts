@@ -16,7 +16,7 @@ import {
   missingInputWarning,
 } from './cover-prompt'
 import { AI_COVER_TASK_PREFIX, type CoverMessages, generateCover, stopCoverGeneration } from './generate-cover'
-import { createHistoryItem } from './history'
+import { createHistoryItem, titleOf } from './history'
 
 /** The inputs and the prompt that was last built from them, or taken from the history. */
 function useCoverPrompt(message: CoverMessages) {
@@ -53,13 +53,13 @@ function useCoverPrompt(message: CoverMessages) {
   return { workbench, generatedPrompt, isPromptStale, keepPrompt, generateCoverPrompt, currentPrompt }
 }
 
-async function saveCoverToFile(cover: string, bookTitle: string, message: CoverMessages): Promise<void> {
-  if (!(await resolveAssetImage(cover))) return void message.warning('当前没有可保存的封面图片。')
+async function saveCoverToFile(item: CoverWorkbenchHistoryItem | undefined, message: CoverMessages): Promise<void> {
+  if (!item || !(await resolveAssetImage(item.cover))) return void message.warning('当前没有可保存的封面图片。')
   // The host writes the stored bytes as they are, so the name must not promise another format.
-  const ext = /\.(jpg|webp|gif)$/.exec(cover)?.[1] ?? 'png'
-  const defaultFileName = `${bookTitle.trim() || 'cover'}-封面-${Date.now()}.${ext}`
+  const ext = /\.(jpg|webp|gif)$/.exec(item.cover)?.[1] ?? 'png'
+  const defaultFileName = `${titleOf(item) || 'cover'}-封面-${Date.now()}.${ext}`
   try {
-    const answer = await platformApi.saveCoverImage({ dataUrl: cover, defaultFileName })
+    const answer = await platformApi.saveCoverImage({ dataUrl: item.cover, defaultFileName })
     if (answer.canceled) return
     if (answer.success) message.success(`封面已保存到：${answer.filePath}`)
     else message.error(answer.error || '保存失败')
@@ -105,7 +105,7 @@ export function useCoverWorkbench(message: CoverMessages) {
     stopCoverGeneration,
     reuseHistoryItem,
     useHistoryCover: ({ cover }: CoverWorkbenchHistoryItem) => void (chosenCover.value = cover),
-    saveCoverToLocal: (cover = previewCoverUrl.value) =>
-      saveCoverToFile(cover, form.workbench.value.bookTitle, message),
+    saveCoverToLocal: (item = store.coverWorkbenchHistory.find(({ cover }) => cover === previewCoverUrl.value)) =>
+      saveCoverToFile(item, message),
   }
 }

@@ -93,7 +93,7 @@ export function useReferenceLibrary() {
 
   return proxyRefs({
     search,
-    documentCount: computed(() => center.value.stats.totalDocuments),
+    documentCount: computed(() => center.value.stats.referenceDocuments),
     repeatedCount: computed(() => repeated.value.length),
     showsRepeated,
     assets,

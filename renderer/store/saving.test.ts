@@ -189,7 +189,7 @@ describe('an emptied chapter', () => {
     await settle()
     expect([body(host, 'p1-c1'), body(host, 'p1-c2')]).toEqual(['<p>正文1</p>', '<p>第二章</p>'])
     expect(store.chapters[0]?.content).toBe('<p>正文1</p>')
-    expect(notices).toEqual([expect.stringContaining('拒绝清空已有剧本正文')])
+    expect(notices).toEqual([expect.stringContaining('正文不能清空')])
     expect(store.persistenceError).toBeNull()
   })
 

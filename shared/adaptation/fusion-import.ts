@@ -52,6 +52,9 @@ function snapshotContent(card: AdaptationPlotCard, participants: string, depende
   ].join('\n')
 }
 
+export const cardMark = ({ label, content }: Pick<FusionSourceSnapshot, 'label' | 'content'>): string =>
+  textFingerprint(`${label}\n${content}`)
+
 /** One block for each retained card, for the staging area. */
 export function buildAdaptationFusionSnapshots(run: AdaptationRun, sourceFileName = ''): FusionSourceSnapshot[] {
   const find = characterFinder(run.characters)
@@ -73,7 +76,7 @@ export function buildAdaptationFusionSnapshots(run: AdaptationRun, sourceFileNam
       startUnit: card.targetEpisodeStart,
       endUnit: card.targetEpisodeEnd,
       content,
-      takenAs: textFingerprint(content),
+      takenAs: cardMark({ label: card.title, content }),
       reuseMode: card.reuseMode,
       stageId: card.stageId,
       sourceChapterStart: card.sourceChapterStart,

@@ -118,9 +118,7 @@ export function doubtAboutDraft(text: string, context: AiTaskContext): string | 
   return doubtAbout(text, {
     length: finiteNumber(context.targetWordCount) ?? 0,
     replaced,
-    given: isForeign(script)
-      ? script
-      : [replaced, scalarText(context.chapterSummary), scalarText(before.endingText)].join('\n'),
+    given: isForeign(script) ? script : `${script}\n${scalarText(context.chapterSummary)}`,
     wishes: scalarText(context.authorWishes) + JSON.stringify(context.knowledgeDocuments ?? ''),
   })
 }

@@ -1,12 +1,11 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { hasLowerNumber, insertIntoStory, numberOf, unitNumberOf } from '@shared/outline/next-number'
+import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
-import { readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { bookOf } from './book'
+import { type Book, bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
 import { retitled } from './heading'
 import { plannedRange } from './outline-summary'
@@ -21,43 +20,13 @@ const ofVolume =
     volumeId === wanted
 
 /**
- * The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. Where
- * a later one was brought forward to its number it is still to come, under no number.
- */
-export function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
-  const told = new Map(chapters.map(({ outlineItemId }, at) => [outlineItemId, at]))
-  const end = Math.max(...items.map(({ id }) => told.get(id) ?? -1))
-  const taken = new Set(chapters.map((chapter) => `${chapter.volumeId} ${numberOf(chapter)}`))
-  let last = -1
-  const places = items.map((item) => {
-    const place = told.get(item.id)
-    last = Math.max(last, place ?? last)
-    const isPassed = place === undefined && last < end && taken.has(`${item.volumeId} ${numberOf(item)}`)
-    const title = (isPassed && readUnitTitle(item.title)?.name) || item.title
-    return title === item.title ? { item, place: place ?? last + 0.5 } : { item: { ...item, title }, place: end + 0.5 }
-  })
-  return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
-}
-
-/** Prompts print six items. They are those of the chapter's volume that stand around it. */
-export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: Items, chapters: Chapters) {
-  if (!chapter) return outlineItems.slice(0, 6)
-  const { volumeId } = bookOf({ chapters, outlineItems }).itemOf(chapter) ?? chapter
-  const items = inOrderOfText(outlineItems.filter(ofVolume(volumeId)), chapters)
-  const nearest = bookOf({ chapters, outlineItems: items }).nearestItemOf(chapter)
-  const place = chapters.filter(ofVolume(chapter.volumeId)).findIndex(({ id }) => id === chapter.id)
-  const position = nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1)
-  return items.slice(Math.max(0, position - 3), Math.max(0, position) + 3)
-}
-
-/**
  * The item that the volume's next chapter tells: that of the last chapter while it has another one to tell, else the first one
  * behind it that nobody tells. Where nothing is told yet, an item with a number waits for the chapter of that.
  */
-export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
-  const items = chaptersOfBook(outlineItems.filter(ofVolume(volumeId)))
-  const own = chaptersOfBook(chapters.filter(ofVolume(volumeId)))
-  const { itemOf, tellersOf } = bookOf({ chapters, outlineItems: items })
+export function findNextItem(volumeId: string, book: Book): OutlineItem | undefined {
+  const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
+  const own = chaptersOfBook(book.chapters.filter(ofVolume(volumeId)))
+  const { itemOf, tellersOf } = bookOf({ ...book, outlineItems: items })
   const told = itemOf(own.findLast(itemOf))
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told

@@ -55,7 +55,7 @@ export function givenNameOf(name: string): string {
 }
 
 /** 艾米 and 约翰逊, Emily and Carter, 佐藤 and 健一. A single character names nobody. */
-function foreignPartsOf(name: string): string[] {
+export function foreignPartsOf(name: string): string[] {
   const parts = toSimplified(withoutNote(name.trim()).normalize('NFKC')).split(BETWEEN_PARTS)
   const [, surname = '', given = ''] = JAPANESE_NAME.exec(parts.join('')) ?? []
   if (surname) return mayName(given) ? [surname, given].filter(({ length }) => length > 1) : []

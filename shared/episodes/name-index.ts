@@ -2,7 +2,7 @@
 import type { Renamed } from '@shared/chapters/source-mark'
 import { aliasesOfCast, type Renamable, tellingFormerNames } from '@shared/characters/former-names'
 import { withoutNote } from '@shared/characters/found-names'
-import { givenNameOf, shortNamesOf } from '@shared/characters/short-names'
+import { foreignPartsOf, givenNameOf, shortNamesOf } from '@shared/characters/short-names'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import { withFormerNames, withNamesInTexts } from '@shared/scenes/former-names'
@@ -110,7 +110,8 @@ function namesOfKind(kind: AssetKind, assets: readonly NamedAsset[], keyOf: (nam
     ...idsByName(assets, ({ name }) => [name], keyOf),
   ])
   const people = kind === 'character' ? assets : []
-  const short = [...idsByName(people, ({ name }) => shortNamesOf(name), keyOf)]
+  const shortOf = ({ name, aliases = [] }: NamedAsset) => [...shortNamesOf(name), ...aliases.flatMap(foreignPartsOf)]
+  const short = [...idsByName(people, shortOf, keyOf)]
   return { known, short: new Map(short.filter(([name, { size }]) => size === 1 && !known.has(name))) }
 }
 

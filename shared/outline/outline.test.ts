@@ -56,6 +56,7 @@ describe('volumes', () => {
     expect(formatVolumeLabel({ title: '第2卷' }, 1)).toBe('第二卷')
     expect(formatVolumeLabel({ title: '卷二 风起' }, 1)).toBe('第二卷：风起')
     expect(formatVolumeLabel({ title: '第1卷风起' }, 0)).toBe('第一卷：风起')
+    expect(formatVolumeLabel({ title: '上卷：潮起' }, 0)).toBe('上卷：潮起')
     expect(formatVolumeLabel({ title: '第一组织' }, 0, 'formal', 'short-drama')).toBe('第一组：第一组织')
     expect(formatVolumeLabel({ title: ' ' }, 0, 'formal', 'short-drama')).toBe('第一组：未命名分组')
   })

@@ -84,6 +84,7 @@ export function formatVolumeLabel(
   const prefix = mode === 'formal' ? `第${numeral}${unit}` : `${unit}${numeral}`
   const title = volume.title.trim()
   if (!title) return `${prefix}：未命名分${unit}`
+  if (/^[上中下]卷(?!\p{L})/u.test(title)) return title
   // A title that already opens with the label would show it twice.
   const number = `(?:${numeral}|${position + 1})`
   // 第一组织 is a name.

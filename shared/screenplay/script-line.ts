@@ -15,8 +15,8 @@ const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|�
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
 const BETWEEN_NAMES = /(?<=[\p{Script=Han})])\s+(?=\p{Script=Han})(?![^()]{0,40}\))/u
-/** 林晚、沈舟（齐声）：好！ */
-const BETWEEN_SPEAKERS = /[、/&](?![^()]{0,80}\))/
+/** 林晚、沈舟（齐声）：好！ and CLARA AND MIA */
+const BETWEEN_SPEAKERS = /(?:[、/&]| and )(?![^()]{0,80}\))/i
 /** 芮小丹收起证件、转身：走。 tells what one does. */
 const MORE_THAN_A_NAME = /^(?!.*的)\p{Script=Han}{7,}/u
 const NO_ENTRY = /^(?:无|暂无|不涉及|none|n\/a)?$/i

@@ -19,7 +19,7 @@ const FIELD_LABEL = new RegExp(
 )
 /** SMASH CUT TO:, FADE OUT. and TITLE CARD: */
 const ENGLISH_LABEL =
-  /^(?:(?:[a-z]+ )?(?:cut|dissolve|fade|wipe)(?: (?:to|in|out|back|up|from)\b.*)?|(?:end of )?(?:act|episode|scene|teaser|cold open|montage|flashback)(?: [a-z\d]+)?|(?:the )?end|(?:title|text|super|caption|insert|intercut|on screen)(?: (?:card|on|over|with)\b.*)?|continued|cast|characters|props|location|setting|time|logline|synopsis)\.?$/i
+  /^(?:(?:[a-z]+ )?(?:cut|dissolve|fade|wipe)(?: (?:to|in|out|back|up|from)\b.*)?|(?:end of )?(?:act|chapter|episode|scene|teaser|cold open|montage|flashback)(?: [a-z\d]+)?|(?:the )?end|(?:title|text|super|caption|insert|intercut|on screen)(?: (?:card|on|over|with)\b.*)?|continued|cast|characters|props|location|setting|time|logline|synopsis)\.?$/i
 /** What the camera does: 镜头推近, 空镜, 画面一转, 林晚特写. Who is 镜头外的男人 speaks. */
 const CAMERA_LABEL =
   /^(?:镜头(?![外前后里中](?![移推拉退摇景]))[\d\p{Script=Han}]{0,8}|画面[一切转渐]\p{Script=Han}{1,8}|[空慢]镜头?|慢动作|(?:大?[近中远全]|[日夜])景|\p{Script=Han}{0,4}特写(?:镜头)?)$/u

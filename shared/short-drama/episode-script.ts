@@ -2,6 +2,7 @@ import { sceneOpenings } from '@shared/screenplay/script-line'
 import { isScriptFieldLabel } from '@shared/screenplay/speaker'
 import { countShortDramaDialogueCharacters, PARENTHETICAL } from '@shared/screenplay/spoken-characters'
 import { spokenLines } from '@shared/screenplay/spoken-lines'
+import { isForeign } from '@shared/text/language'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 
@@ -48,6 +49,14 @@ export function readEpisodeScript(text: string): EpisodeScript {
     if (openings.has(entry)) script.scene.push(line)
     else script[isHeading ? 'heading' : kind].push(line)
   }
+  // English marks neither actions nor how somebody speaks.
+  const unmarked = isForeign(text)
+    ? ([
+        ['other', 'action'],
+        ['bare-dialogue', 'dialogue'],
+      ] as const)
+    : []
+  for (const [kind, own] of unmarked) script[own].push(...script[kind].splice(0))
   return script
 }
 

@@ -1,5 +1,4 @@
 // The errors thrown here go back to the planning model as feedback.
-
 import { SAYS_NONE } from '@shared/ai/reply-values'
 import { countShortDramaDialogueCharacters } from '@shared/screenplay/spoken-characters'
 import { isRecord, trimmedText } from '@shared/values'

@@ -57,7 +57,7 @@ export function describePreviousEpisode(
 }
 
 export function resolveEpisodeAssetIds(
-  workspace: ProjectWorkspace,
+  workspace: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'characters' | 'sceneLocations' | 'propItems'>,
   { chapter, text }: EpisodeText,
 ): Record<AssetKind, Set<string>> {
   const outlineItem = bookOf(workspace).itemOf(chapter)
@@ -121,7 +121,6 @@ export function buildEpisodeContext(
 ): ScriptSplitTaskContext {
   const { characters, sceneLocations, characterRelationships, visualStyleProfile } = workspace
   const { chapter, text } = episode
-  const scriptSplitVisualStyle = toldStyle(visualStyleProfile, options)
   const assetIds = resolveEpisodeAssetIds(workspace, episode)
   const narratorId = narratorIdOf(workspace, episode)
   const formerNamesOf = tellingFormerNames(characters)
@@ -134,7 +133,7 @@ export function buildEpisodeContext(
     ...(options && storyboardOptionsToContext(options)),
     scriptSplitUserPrompt: userPrompt,
     scriptSplitStoryboardContinuity: previousEpisode,
-    ...(scriptSplitVisualStyle && { scriptSplitVisualStyle }),
+    scriptSplitVisualStyle: toldStyle(visualStyleProfile, options),
     scriptSplitCharacterContext: buildStoryboardCharacterContext({
       episodeCharacterIds: [...assetIds.character],
       creative: options?.creative,

@@ -52,7 +52,7 @@ export function normalizeStoryboardDocumentContext(value: unknown): StoryboardDo
     storyboardContinuitySource: normalizeStoryboardContinuitySource(stored.storyboardContinuitySource),
     storyboardSoftCheck: normalizeStoryboardSoftCheckReport(stored.storyboardSoftCheck) ?? undefined,
     storyboardUserPrompt: trimmedText(stored.storyboardUserPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH) || undefined,
-    visualStyle: asText(stored.visualStyle) || undefined,
+    visualStyle: typeof stored.visualStyle === 'string' ? stored.visualStyle : undefined,
     isEdited: stored.isEdited === true || undefined,
     sourceMark: storedMark(stored.sourceMark) || undefined,
     sourceText: asText(stored.sourceText) || undefined,

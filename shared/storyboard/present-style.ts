@@ -7,9 +7,9 @@ import type { StoryboardOptions } from './types'
 import { markdownSection } from './units/automatic-readers'
 import { LOCK_SECTION } from './units/lock-section'
 
-/** Nothing where the author has chosen another medium for this storyboard. */
+/** Empty without a style, and nothing where the author has chosen another medium for this storyboard. */
 export const toldStyle = (profile?: VisualStyleProfile | null, options?: StoryboardOptions): string | undefined =>
-  profile && (options?.productionMedium ?? 'auto') === 'auto' ? describeMedium(profile) : undefined
+  (options?.productionMedium ?? 'auto') === 'auto' ? (profile && describeMedium(profile)) || '' : undefined
 
 const STYLE_LINE = /^([ \t>*-]*(?:载体|画风|视觉风格)(?:\*\*)?[ \t]*[：:](?:\*\*)?[ \t]*)(.+)$/gm
 
@@ -21,7 +21,7 @@ export function storyboardToOrder(document: ChapterParallelDocument, profile?: V
   const { content, visualStyle: told, isEdited } = document
   const text = getScriptSplitTextFromEditorContent(content)
   const now = toldStyle(profile)
-  if (!told || !now || told === now) return text
+  if (told === undefined || !now || told === now) return text
   const present = partsOf(now)
   const locks = markdownSection(text, LOCK_SECTION)
   const presentLocks = locks.replace(STYLE_LINE, (_, label: string, look: string) => {

@@ -45,8 +45,7 @@ export const isSpoken = (line: string): boolean => [OPENING_QUOTE, SPOKEN].some(
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
 const DIRECTION = /((?<!（)（[^）]*）|(?<!\()\([^)]*\))/
-/** A word has its mark with it. */
-const PAUSE = /[，。！？；、…—]$|\S[,.!?;]$/
+const PAUSE = /[，。！？；、…—]$/
 
 /** Actions, headings of any kind and fields such as "场景：". */
 export function isNonSpeechLine(line: string): boolean {
@@ -154,18 +153,18 @@ interface Boundary {
 
 /** Where a turn may be cut: behind each character, but never inside a direction. */
 function boundariesOf(text: string): Boundary[] {
-  const graphemes = new Intl.Segmenter('zh', { granularity: 'grapheme' })
   const areWords = isInWords(text)
-  const cut = (piece: string) =>
-    areWords ? (piece.match(/\s*\S+|\s+$/g) ?? []) : Array.from(graphemes.segment(piece), ({ segment }) => segment)
-  const tokens = text.split(DIRECTION).flatMap((piece, index) => (index % 2 ? piece : cut(piece)))
+  const segmenter = new Intl.Segmenter('zh', { granularity: areWords ? 'word' : 'grapheme' })
+  const tokens = text
+    .split(DIRECTION)
+    .flatMap((piece, index) => (index % 2 ? piece : Array.from(segmenter.segment(piece), ({ segment }) => segment)))
   let end = 0
   let count = 0
   return tokens.map((token) => {
     end += token.length
     const spoken = countShortDramaDialogueCharacters(token)
     count += areWords ? Math.sign(spoken) * WORD_LENGTH : spoken
-    return { end, count: Math.round(count), isPause: PAUSE.test(token) }
+    return { end, count: Math.round(count), isPause: (areWords ? /[,.!?;…—]$/ : PAUSE).test(token) }
   })
 }
 

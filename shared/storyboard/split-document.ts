@@ -52,7 +52,7 @@ export function splitDocumentFields(
     skillScope: skill.scope,
     ...(options && { storyboardDuration: options.duration, storyboardOptions: options }),
     ...(userPrompt && { storyboardUserPrompt: userPrompt }),
-    ...(visualStyle && { visualStyle }),
+    visualStyle,
     storyboardContinuitySource: previousEpisode,
     modelKey,
     modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),

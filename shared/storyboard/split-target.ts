@@ -29,13 +29,17 @@ export interface SplitTarget {
 type SplitOrder = Partial<ChapterParallelDocument>
 
 export const orderOf = (made: SplitOrder) => [
-  ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || '', made.visualStyle],
+  ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || ''],
+  // Only automatic storyboards are told the style.
+  made.storyboardOptions && made.visualStyle,
   parseStoryboardOptionsSnapshot(made.storyboardOptions),
 ]
 
 /** Whether a document was ordered alike. Its text may have changed since. Of earlier ones nobody knows the style. */
-export const isOfOrder = (made: SplitOrder, order: SplitOrder): boolean =>
-  isSameValue(orderOf(made), orderOf({ ...order, visualStyle: made.visualStyle && order.visualStyle }))
+export function isOfOrder(made: SplitOrder, order: SplitOrder): boolean {
+  const { visualStyle } = made.visualStyle === undefined ? made : order
+  return isSameValue(orderOf(made), orderOf({ ...order, visualStyle }))
+}
 
 interface SplitPlace {
   chapterId: string

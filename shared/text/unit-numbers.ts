@@ -24,13 +24,11 @@ const UNITS = new Map([
 ])
 /** As in 一〇五. 两 never stands in such a number: 两三 are two or three. */
 const DIGIT_BY_DIGIT = /^[\d零〇○一二三四五六七八九]{2,}$/
-const ENGLISH_NUMERALS =
-  'zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen twenty thirty forty fifty sixty seventy eighty ninety'.split(
-    ' ',
-  )
-const ENGLISH_NUMERAL = `(?:${ENGLISH_NUMERALS.join('|')})`
+const ENGLISH_NUMERAL =
+  'zero|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|thirteen|fourteen|fifteen|sixteen|seventeen|eighteen|nineteen|twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety'
+const ENGLISH_NUMERALS = ENGLISH_NUMERAL.split('|')
 /** Pattern source of the number in Episode 12 or EPISODE TWENTY-ONE. */
-export const ENGLISH_NUMBER = `(?:[0-9０-９]+|${ENGLISH_NUMERAL}(?:-${ENGLISH_NUMERAL})?)(?![\\w０-９])`
+export const ENGLISH_NUMBER = `(?:[0-9０-９]+|(?:${ENGLISH_NUMERAL})(?:-(?:${ENGLISH_NUMERAL}))?)(?![\\w０-９])`
 const ENGLISH_EPISODE = new RegExp(`(?:Episode\\s+|^\\s*EP\\.?\\s*)(${ENGLISH_NUMBER})`, 'i')
 
 const unitPatterns = new Map<string, RegExp>()

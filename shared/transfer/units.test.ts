@@ -28,6 +28,12 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     '灯船（精校）\n作者：林晚\n渡口文学城首发\n第一章 始\n甲',
     { '第一章：始': '甲' },
   ],
+  [
+    'a title page in English',
+    'short-drama',
+    "CLARA'S LETTER\n\nWritten by\n\nNora Fitch\n\nEpisode 1\n甲",
+    { 第1集: '甲' },
+  ],
   ['a title page of a script', 'short-drama', '短剧《灯船》全80集\n\n第1集 始\n甲', { '第1集：始': '甲' }],
   ['a title alone, which its file bears', 'short-drama', '灯船 终稿\n\n第1集 始\n甲', { '第1集：始': '甲' }],
   [

@@ -91,7 +91,6 @@ export function applyVisualStyleAnalysis(
           updatedAt: nowIso(),
         }
       : undefined,
-    references: current.references.map((reference) => ({ ...reference, crop: { ...reference.crop } })),
     downstream: downstreamFor(renderMode),
   }
 }

@@ -7,7 +7,6 @@ import {
   type VisualStylePaletteCard,
   type VisualStyleProfile,
   type VisualStyleProjectPalette,
-  type VisualStyleReference,
 } from './types'
 
 export const MAX_STYLE_CONSTRAINT_LENGTH = 500
@@ -21,10 +20,6 @@ type Edits<Fields extends readonly string[]> = Partial<Record<Fields[number], st
 export interface VisualStyleTextEdits extends Edits<typeof PROFILE_TEXTS> {
   scene?: Edits<typeof SCENE_TEXTS>
   character?: Edits<typeof CHARACTER_TEXTS>
-}
-
-function copyReference(reference: VisualStyleReference): VisualStyleReference {
-  return { ...reference, crop: { ...reference.crop } }
 }
 
 const textsOf = ({ sharedPrompt, negativePrompt, propPrompt, scene, character }: VisualStyleProfile) => [
@@ -53,7 +48,7 @@ export function applyVisualStylePreset(current: VisualStyleProfile | null, prese
     ...preset,
     ...(characterCanvasStyle && { characterCanvasStyle }),
     scene: { ...(artDirection && { artDirection: { ...artDirection } }), ...preset.scene },
-    references: (current?.references ?? []).map((reference) => ({ ...copyReference(reference), enabled: false })),
+    references: (current?.references ?? []).map((reference) => ({ ...reference, enabled: false })),
   }
 }
 
@@ -79,7 +74,6 @@ export function editVisualStyleTexts(current: VisualStyleProfile, edits: VisualS
     name: customVisualStyleName(current.name),
     scene: { ...current.scene, ...scene },
     character: { ...current.character, ...character },
-    references: current.references.map(copyReference),
   }
   const written = [...(current.ownTexts ?? []), ...[texts, scene, character].flatMap((some) => Object.values(some))]
   const ownTexts = textsOf(edited).filter((text) => written.includes(text))
@@ -113,7 +107,7 @@ export function adoptAnalyzedVisualStyle(
     styleConstraint: trimmedText(analyzed.styleConstraint, MAX_STYLE_CONSTRAINT_LENGTH),
     scene: { ...analyzed.scene, artDirection: scene.artDirection },
     characterCanvasStyle,
-    references: references.map(copyReference),
+    references,
   }
 }
 

@@ -2,19 +2,14 @@ import { asRecord, trimmedText } from '@shared/values'
 import type { WebContext } from '../core/context'
 import { pickScopedBrowserFiles } from '../files/choose-files'
 import { downloadBrowserDataUrl, downloadBrowserPath } from '../files/downloads'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 import { ASSETS } from './generation'
 import { isUsableImageRef } from './references'
-
-type Members = Pick<
-  MembersOf<'media'>,
-  'pickCoverImage' | 'saveCoverImage' | 'downloadCharacterTemplateImage' | 'copyCharacterTemplateImage'
->
 
 const NOT_DOWNLOADED = 'Browser download is unavailable for this image'
 
 /** Pictures that the author's machine gives, or is given. */
-export function createCoverMembers(context: WebContext): Members {
+export function createCoverMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, captureFence, isFenceValid, dataOf, failed, failure, staleResult } = context
 
   return {
@@ -65,5 +60,5 @@ export function createCoverMembers(context: WebContext): Members {
     },
     copyCharacterTemplateImage: async () =>
       failed('网页版暂不支持直接复制角色模板图片到系统剪贴板，请使用下载图片功能。'),
-  }
+  } satisfies WebMembers
 }

@@ -53,7 +53,7 @@ export async function assertSessionKept(path: string): Promise<void> {
   if (!(await isSessionKept(path))) throw sessionChangedError()
 }
 
-function refusal(status: number, data: unknown): VqWebHttpError {
+function refusal(path: string, status: number, data: unknown): VqWebHttpError {
   const { error, message } = asRecord(data)
   const told = refusalText(error, message)
   if (status === 426)
@@ -64,8 +64,11 @@ function refusal(status: number, data: unknown): VqWebHttpError {
     })
   const text = told ?? `HTTP ${status}`
   if (status !== 401) return new VqWebHttpError(text, { status, code: `HTTP_${status}`, details: data })
-  // The store knows a lost session by these words.
-  const worded = /登录状态已失效|请重新登录/.test(text) ? text : `${text}（登录状态已失效，请重新登录）`
+  // The store knows a lost session by these words. Who signs in has none.
+  const worded =
+    /登录状态已失效|请重新登录/.test(text) || path === `${AUTH_PATHS}login`
+      ? text
+      : `${text}（登录状态已失效，请重新登录）`
   return new VqWebHttpError(worded, { status, code: 'UNAUTHORIZED', details: data })
 }
 
@@ -105,5 +108,5 @@ export async function vqWebFetchJson(path: string, options: WebFetchOptions = {}
     response.headers.get('x-vq-csrf-token') ?? (path.startsWith(AUTH_PATHS) ? asRecord(data).csrfToken : undefined)
   if (token) setWebCsrfToken(token)
   const { ok, status } = response
-  return ok ? { ok, status, data } : failedResult(refusal(status, data))
+  return ok ? { ok, status, data } : failedResult(refusal(path, status, data))
 }

@@ -61,7 +61,6 @@ it.each<[AiTaskKind, Partial<AiTaskPayload>, number, string, string]>([
   ],
   ['chapter-assistant', {}, 20, ALL, CHAT],
   ['global-assistant', {}, 12, `${ALL} propose`, `${CHAT} | 全局助手规则 | 设定提案规则`],
-  ['global-assistant', { context: { episodeOutlineImport: true } }, 12, ALL, `${CHAT} | 全局助手规则`],
   ['chapter-assistant', required, 20, 'skill_load read', '[index] | Agent 行为规则 | [load-rules]'],
   ['short-drama-script-split', required, 20, 'skill_load', '[index] | [load-rules]'],
   ['short-drama-script-split', staged('unknown', 'unknown'), 20, '', '[authority] | 工具调用边界'],

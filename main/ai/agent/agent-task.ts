@@ -82,31 +82,24 @@ async function runLoop(
   return { ...outcome, streamCompleted }
 }
 
-/** The skills whose text stands in the request, so that no tool has to load them. */
-function sentSkillIds({ skills, prompt, input }: PreparedTask, plan: AgentPlan): string[] {
-  const isInPrompt = [prompt.system, prompt.user].some((text) => text.includes(input.skillsBlock))
-  return plan.preloadsSkills || isInPrompt ? skills.map(({ id }) => id) : []
-}
-
-/** Narrows the run's record from the skills that were on offer to those that reached the model. */
+/** Adds to the skills of the request, `sentIds`, those that the model has loaded. */
 function noteSkillUse(
   { skills, knowledge }: AgentPorts,
   run: TaskRun,
   prepared: PreparedTask,
   plan: AgentPlan,
   toolCalls: AgentToolCall[],
+  sentIds: string[],
 ): void {
   const { request, projectId } = run
   const allIds = prepared.skills.map(({ id }) => id)
-  const preloadedIds = sentSkillIds(prepared, plan)
-  run.usedSkills = skills.collectActuallyUsedSkillIds(allIds, preloadedIds, toolCalls)
+  run.usedSkills = skills.collectActuallyUsedSkillIds(allIds, sentIds, toolCalls)
 
-  const readIds = skills.collectSkillKnowledgeIds(allIds, preloadedIds, toolCalls)
+  const readIds = skills.collectSkillKnowledgeIds(allIds, sentIds, toolCalls)
   const read = prepared.skills.filter(({ id }) => readIds.includes(id))
-  const retrieved = run.knowledgeContext?.usedKnowledge ?? []
   run.usedKnowledge = plan.toolGroups.reduce(
     (used, group) => group.extendUsedKnowledge?.(used, toolCalls) ?? used,
-    knowledge.mergeSkillReferenceKnowledge(retrieved, read, request.context),
+    knowledge.mergeSkillReferenceKnowledge(run.knowledge, read, request.context),
   )
   skills
     .recordSkillUsage(projectId, request.task, toolCalls)
@@ -145,8 +138,11 @@ export async function runAgentTask(
   const requiredSkillIds = skills.requiredSkillIds(request)
   const hasSelectedReferences = skills.hasStoryboardSelectedReferences(request, projectId)
   const isStreamed = stream !== undefined
-  const planFor = (takesTools: boolean) =>
-    planAgentRun({ request, takesTools, requiredSkillIds, toolGroups, hasSelectedReferences, isStreamed })
+  function planFor(takesTools: boolean): AgentPlan {
+    const plan = planAgentRun({ request, takesTools, requiredSkillIds, toolGroups, hasSelectedReferences, isStreamed })
+    if (plan.preloadsSkills) run.usedSkills = prepared.skills.map(({ id }) => id)
+    return plan
+  }
   let plan = planFor(settings.writingRuntime?.supportsTools !== false)
   const collector = knowledge.createDocumentCollector(request)
   const scope = createToolScope(run, plan, (document) => collector.collectDocument(document), stream)
@@ -195,8 +191,9 @@ export async function runAgentTask(
 
   const { toolCalls } = outcome
   const finalText = plan.isDraft ? withoutAsides(outcome) : outcome.finalText
-  noteSkillUse(ports, run, prepared, plan, toolCalls)
-  if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls, sentSkillIds(prepared, plan))
+  const sentIds = run.usedSkills
+  noteSkillUse(ports, run, prepared, plan, toolCalls, sentIds)
+  if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls, sentIds)
   if (plan.isDraft && !finalText.trim()) throw blankDraftError(request.task)
   // Of an empty reply the page itself makes an error, and asks once more.
   if (request.task === SCRIPT_SPLIT_TASK && !plan.softCheckPhase && finalText.trim()) {

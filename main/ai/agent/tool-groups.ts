@@ -29,18 +29,12 @@ export interface AgentToolGroup {
   extendUsedKnowledge?(used: RetrievedKnowledgeItem[], toolCalls: AgentToolCall[]): RetrievedKnowledgeItem[]
 }
 
-function wantedGroups(
-  { task, context }: AiTaskPayload,
-  hasRequiredSkills: boolean,
-  isStreamed: boolean,
-): ToolGroupId[] {
+function wantedGroups({ task }: AiTaskPayload, hasRequiredSkills: boolean, isStreamed: boolean): ToolGroupId[] {
   if (isScriptSplitTask(task)) return ['skills']
   // Without a stream there is nobody to review an edit or a proposal.
   if (!isStreamed) return ['skills', 'knowledge']
   if (hasRequiredSkills) return ['skills', 'project-data']
-  // The page imports a pasted outline word for word; proposals would only paraphrase it.
-  const proposes = task === 'global-assistant' && context.episodeOutlineImport !== true
-  return TOOL_GROUP_IDS.filter((id) => proposes || id !== 'setting-proposal')
+  return TOOL_GROUP_IDS.filter((id) => task === 'global-assistant' || id !== 'setting-proposal')
 }
 
 export function selectToolGroups(

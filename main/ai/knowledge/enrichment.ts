@@ -1,7 +1,7 @@
 // Lays the story's state and related passages into the context of a task, before its prompt is built.
 
 import type { KnowledgePort } from '@main/ports/knowledge'
-import { withClosings, withoutClosed } from '@main/story-state/closed-threads'
+import { isSameThread, withClosings, withoutClosed } from '@main/story-state/closed-threads'
 import { narratorNear } from '@main/story-state/narrator'
 import { buildStoryStateContext } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
@@ -94,7 +94,7 @@ export function createContextEnrichment(
       const threads = recordList(context.plotThreads)
       if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
       // The page tells those of the author.
-      const isTold = ({ foreshadowingId }: ForeshadowingState) => threads.some(({ title }) => title === foreshadowingId)
+      const isTold = (read: ForeshadowingState) => threads.some((thread) => isSameThread(thread, read))
       const state = held && {
         ...held,
         activeForeshadowing: held.activeForeshadowing.filter((thread) => !isTold(thread)),

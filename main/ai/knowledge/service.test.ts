@@ -93,7 +93,8 @@ it("shows a task its project's memory and reference works, and nothing of anothe
     { id: 'w2', title: '风雪归' },
   ]
   const library = { referenceWorks: selectedReferenceWorks, knowledgeDocuments }
-  const { draft } = await start(aPayload({}, { projects: [aProject(), aProject({ id: 'p2' })], ...library }))
+  const payload = aPayload({}, { projects: [aProject(), aProject({ id: 'p2' })], ...library })
+  const { draft, channels } = await start(payload)
   const { prompt, end } = await draft(1, undefined, { chapterSummary: '沈砚夜探医院', selectedReferenceWorks })
 
   const shown = [
@@ -110,6 +111,12 @@ it("shows a task its project's memory and reference works, and nothing of anothe
   expect(end).toMatchObject({
     meta: { usedKnowledge: expect.arrayContaining([expect.objectContaining({ documentId: 'k1' })]) },
   })
+  // One has no room for the plots of others, and the other none for skills. Their records name what was sent.
+  const projectSkills = [{ id: 'story-long-write', enabled: true }]
+  const context = { selectedReferenceWorks, projectSkills, chapterSummary: '沈砚夜探医院' }
+  const answerOf = (task: AiTaskKind) => channels.invoke('generateAi', aTaskRequest(task, { settings, context }))
+  expect(JSON.stringify(await answerOf('short-drama-audit'))).not.toContain('桥段池参考')
+  expect(await answerOf('character-enhance')).toMatchObject({ success: true, meta: { usedSkills: [] } })
 })
 
 describe('after a draft', () => {
@@ -139,7 +146,8 @@ describe('after a draft', () => {
     const { draft } = await start(aPayload({ chapters, characters, plotThreads: [{ ...thread, id: 't', tags: [] }] }))
     const told = { plotThreads: [thread], characterNames: ['沈砚', '罗七'] }
     const died = { characters_updated: [{ character_id: '罗七', changes: { physical_state: '死亡' } }] }
-    const advanced = { foreshadowing_delta: { advanced: [{ id: '铜钟', clue: '敲不响' }] } }
+    const planted = [{ id: 'F1', description: '铜钟里没有钟舌' }]
+    const advanced = { foreshadowing_delta: { planted, advanced: [{ id: '铜钟', clue: '敲不响' }] } }
     const { extractionPrompt } = await draft(1, { json: { ...died, ...advanced } }, told)
     expect(extractionPrompt).toContain('- 铜钟: 没有钟舌')
     const { prompt } = await draft(2, { json: { foreshadowing_delta: { resolved: [{ id: '铜钟' }] } } }, told)

@@ -34,7 +34,7 @@ export async function prepareTask(
   getTaskHandler: GetTaskHandler,
   run: TaskRun,
 ): Promise<PreparedTask> {
-  const { request, signal, knowledgeContext } = run
+  const { request, signal } = run
   signal?.throwIfAborted()
   await abortable(model.prepareAiTaskModelRuntime(request), signal)
   const settings = model.normalizeSettings(request.settings)
@@ -43,20 +43,23 @@ export async function prepareTask(
   const handler = await getTaskHandler(request.task)
 
   const mounted = await abortable(skills.resolveTaskSkills(request, handler), signal)
-  run.usedSkills = mounted.usedSkillIds
   skills.assertRequiredSkillsAvailable(request, mounted.projectId)
 
   await abortable(knowledge.enrichTaskContextForGeneration(request, settings, signal), signal)
-  const retrieved = knowledgeContext?.usedKnowledge ?? []
-  run.usedKnowledge = knowledge.mergeSkillReferenceKnowledge(retrieved, mounted.skills, request.context)
-  model.log.logSelection(request.task, mounted.skills, retrieved)
+  model.log.logSelection(request.task, mounted.skills, run.knowledge)
 
   const { contextWindow } = settings.writingRuntime ?? {}
-  const input = skills.buildPromptInput(request, mounted.skills, knowledgeOnLine(retrieved, contextWindow), handler)
+  const input = skills.buildPromptInput(request, mounted.skills, knowledgeOnLine(run.knowledge, contextWindow), handler)
   const prompt = handler.buildPrompt({
     ...input,
     context: contextOnLine(toldContext(input.context), contextWindow),
   })
+  // Many an order has no room for what was found for it.
+  const isTold = (text: string) => [prompt.system, prompt.user].some((part) => part.includes(text.trim()))
+  const toldSkills = isTold(input.skillsBlock) ? mounted.skills : []
+  run.usedSkills = toldSkills.map(({ id }) => id)
+  run.knowledge = input.knowledgeContext?.usedKnowledge.filter(({ snippet }) => isTold(snippet)) ?? []
+  run.usedKnowledge = knowledge.mergeSkillReferenceKnowledge(run.knowledge, toldSkills, request.context)
   const maxTokens = handler.resolveMaxTokens?.(input) ?? model.resolveMaxTokens(request)
   return { handler, settings, skills: mounted.skills, input, prompt, maxTokens }
 }

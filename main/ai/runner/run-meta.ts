@@ -28,8 +28,7 @@ export interface RunFacts {
   chapterId?: string
   clientKey?: string
   settings: Pick<AiSettingsInput, 'provider' | 'model' | 'writingRuntime'>
-  /** A canceled run counts as an error. */
-  status: 'success' | 'error'
+  status: AiRunMeta['status']
   startedAt: string
   /** Now, when absent. */
   finishedAt?: string

@@ -62,7 +62,8 @@ type MetaDetails = Pick<
 /** What one run has done and spent so far, so that it has a record whichever way it ends. */
 export class TaskRun {
   readonly request: AiTaskPayload
-  readonly knowledgeContext?: KnowledgeContext
+  /** What was retrieved for it. Once the order is written, what stands in there. */
+  knowledge: KnowledgeContext['usedKnowledge']
   readonly signal?: AbortSignal
   readonly projectId: string
   readonly chapterId: string
@@ -84,7 +85,7 @@ export class TaskRun {
 
   constructor(request: AiTaskPayload, knowledgeContext?: KnowledgeContext, signal?: AbortSignal) {
     this.request = request
-    this.knowledgeContext = knowledgeContext
+    this.knowledge = knowledgeContext?.usedKnowledge ?? []
     this.signal = signal
     this.projectId = trimmedText(request.context.projectId)
     this.chapterId = trimmedText(request.context.chapterId)
@@ -116,7 +117,7 @@ export class TaskRun {
     // Whatever a stopped request ends with, the reason of the stop is what the author should read.
     const cause = this.signal?.aborted ? this.signal.reason : error
     const meta = this.#meta({
-      status: 'error',
+      status: this.signal?.aborted && cause.name === 'AbortError' ? 'canceled' : 'error',
       output: this.#streamedText.trim() ? { text: this.#streamedText } : undefined,
       error: getErrorMessage(cause, AI_CALL_FAILED),
       diagnostic: buildAiRunDiagnostic(cause, this.stage),

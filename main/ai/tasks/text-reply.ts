@@ -22,10 +22,7 @@ function withKnownMarks(line: string): string {
   return `${speaker}：${line.slice(colon + 1).trimStart()}`
 }
 
-/**
- * A model's script with those marks, where it has written others. Lines that stand in `own` are the author's, and English has
- * marks of its own.
- */
+/** A model's script with those marks, where it has written others. Lines in `own` are the author's. English has none. */
 function withScriptMarks(script: string, own: string): string {
   if (isForeign(script)) return script
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))

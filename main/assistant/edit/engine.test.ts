@@ -167,6 +167,22 @@ describe('an edit of a script', () => {
     expect(newContent).toBe(paragraphs(...scene(1), ...scene(2, line), ...scene(3)))
   })
 
+  it.each<[Partial<ChapterEditRequest>, string[]]>([
+    [{ target: 'I can’t stay.', targetType: 'dialogue', content: 'CLARA\nI won’t stay.' }, ['CLARA', 'I won’t stay.']],
+    [{ target: 'I can’t stay.', targetType: 'dialogue', content: 'Clara: I won’t stay.' }, ['Clara: I won’t stay.']],
+    [{ target: 'I can’t stay.', targetType: 'dialogue' }, ['CLARA', '(quietly)', '新']],
+    [{ search: 'I can’t stay.', content: 'CLARA\nI won’t stay.' }, ['CLARA', 'I won’t stay.']],
+    [
+      { search: 'CLARA\n(quietly)\nI can’t stay.', targetType: 'dialogue', content: 'MIA\nI will.' },
+      ['MIA', 'I will.'],
+    ],
+  ])('of what is said below a cue: %j', (edit, speech) => {
+    const around = (...lines: string[]) => paragraphs('INT. KITCHEN - DAY', 'Toast burns.', ...lines, 'MIA', 'You can.')
+    const request = { operation: 'replace', content: '新', ...edit }
+    const { newContent } = computeChapterEdit(around('CLARA', '(quietly)', 'I can’t stay.'), request, 'short-drama')
+    expect(newContent).toBe(around(...speech))
+  })
+
   it('changes a recurring line at all places or at none', () => {
     const scenes = (name: string) => paragraphs('1-1 夜 外 渡口', `${name}：走。`, '1-10 夜 外 渡口', `${name}：走。`)
     const edit = { operation: 'replace', search: '王虎', content: '赵虎' }

@@ -3,6 +3,7 @@ import { peopleKnownIn } from '@shared/screenplay/known-people'
 import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
 import { CAST_LABEL, parseEpisodeSpeaker, withoutAlignment } from '@shared/screenplay/speaker'
 import { spokenCharacters } from '@shared/screenplay/spoken-characters'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { dialogueColonIndex, isDialoguePrefix, isNonSpeechLabel } from '@shared/storyboard/dialogue'
 import { isNonSpeechLine, isSpoken } from '@shared/storyboard/screenplay-dialogue'
 import { findFlexibleTextRange, type TextRange } from '@shared/text/flexible-range'
@@ -28,8 +29,16 @@ const bare = (line: string) => toAsciiDigits(line).replace(/^[#*【\s]+/, '')
 const shotNumberOf = (line: string) => SHOT_NUMBER.exec(bare(line))?.[1]
 const isShotHeading = ({ text }: Line) => shotNumberOf(text) !== undefined
 
+/** A cue in capitals is one with what is said below it. */
 function splitTextLines(source: string): Line[] {
-  return [...source.matchAll(/[^\n]+/g)].map(({ 0: text, index }) => ({ text, start: index, end: index + text.length }))
+  const lines = [...source.matchAll(/[^\n]+/g)]
+  const read = spokenLines(lines.map(([text]) => text).join('\n'))
+  return read.flatMap(({ at, written }) => {
+    const [first, last] = [lines[at], lines[at + written.split('\n').length - 1]]
+    if (!first || !last) return []
+    const [start, end] = [first.index, last.index + last[0].length]
+    return { text: source.slice(start, end), start, end }
+  })
 }
 
 function findStructuredLines(lines: Line[], target: string, type: TargetType): Line[] {
@@ -105,16 +114,19 @@ export function findSceneHead(source: string, scene: TextRange, content: string)
 
 const labelOf = (line: string) => line.slice(0, Math.max(0, dialogueColonIndex(line)))
 
-/** 林晚（低声）： before what she says, or 字幕： before what is read. */
+/** 林晚（低声）： before what she says, CLARA above it, or 字幕： before what is read. */
 function cueOf(line: string, source: string): string {
+  const [speech] = spokenLines(line.replace(/\n+/g, '\n'))
+  if (speech && speech.text !== speech.written) return /^.*\n+(?:\(.*\n+)*/.exec(line)?.[0] ?? ''
   const [cue = ''] = /^[^：:]*[：:]\s*/.exec(line.slice(dialogueColonIndex(line))) ?? []
   const label = labelOf(line)
   if (!label || ACTION.test(line)) return ''
   if (isNonSpeechLabel(label) || (isDialoguePrefix(label) && ACTION.test(source))) return label + cue
   // Where actions have no △, 手机屏幕亮起：母亲来电。 looks like speech as well.
   const { listed, proven } = peopleKnownIn(source.split('\n').map((text) => readScriptLine(text)))
-  const { name = '' } = parseEpisodeSpeaker(label) ?? {}
-  return listed.has(name) || proven.has(name) ? label + cue : ''
+  const name = parseEpisodeSpeaker(label)?.name
+  const isKnown = name && (listed.has(name) || proven.has(name) || source.includes(`\n${name.toUpperCase()}\n`))
+  return isKnown ? label + cue : ''
 }
 
 const openingOf = (line: string, source: string) => /^\s*[△▲]\s*/.exec(line)?.[0] ?? cueOf(line, source)
@@ -143,7 +155,7 @@ export function withoutOpening(source: string, range: TextRange, type: TargetTyp
     const said = given.filter(isSaid)
     // Others may answer, or act, in the lines behind it.
     if (!cue || !said[0] || said[0] !== given[0]) return range
-    const isSure = ACTION.test(source) || isNonSpeechLabel(labelOf(first.text))
+    const isSure = ACTION.test(source) || cue.includes('\n') || isNonSpeechLabel(labelOf(first.text))
     if (!isSure && !said.some(({ text }) => isSpoken(text))) {
       // Whoever speaks here for the first time is known by nobody, and an action has no speaker either.
       if (given.some(({ text }) => isDialoguePrefix(labelOf(text)))) return range

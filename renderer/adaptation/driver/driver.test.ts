@@ -227,9 +227,14 @@ test('an author without a project gets one, and the cards go into that', async (
   studio.undo()
   expect([differences(), texts()]).toEqual([['剧情卡：上船'], before])
 
-  const own = { label: '上船', content: '1. 沈舟游过去', start: 1, end: 1 }
-  studio.updateState((held) => editAdaptationCard(held, 'card', own))
-  expect(differences()).toEqual([])
+  // Also where only its title is the author's own, or where an older board cannot tell.
+  const { label, content } = studio.board!.stagedSources[0]!
+  const range = { start: 1, end: 1 }
+  const older = { label, content, takenAs: undefined }
+  for (const own of [{ label: '夜渡', content }, { label, content: '1. 沈舟游过去' }, older]) {
+    studio.updateState((held) => editAdaptationCard(held, 'card', { ...own, ...range }))
+    expect(differences()).toEqual([])
+  }
 
   // A script that waits to be written in was ordered in the former tone.
   studio.updateState((held) => changeEpisode(held, 2, (slot) => ({ ...slot, scriptDraft: aScript() })))

@@ -1,5 +1,5 @@
 // The board of a project is made of copies. What is changed in the adaptation since comes over when its author says so.
-import { buildAdaptationFusionSnapshots } from '@shared/adaptation/fusion-import'
+import { buildAdaptationFusionSnapshots, cardMark } from '@shared/adaptation/fusion-import'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { toneInstruction } from '@shared/adaptation/tone'
 import { editAdaptationCard } from '@shared/fusion/edits'
@@ -7,7 +7,6 @@ import { addStagedSource, findAdaptationCard, removeMacroSource, removeStagedSou
 import { toldStages } from '@shared/fusion/prompt-material'
 import { compactCharacters } from '@shared/fusion/script-context'
 import type { FusionSourceSnapshot, FusionWorkspaceState } from '@shared/fusion/types'
-import { textFingerprint } from '@shared/text/fingerprint'
 import { listed } from '@shared/text/listed'
 import { isOneOf } from '@shared/values'
 import { stageStatusOf } from '../steps/stage-states'
@@ -59,14 +58,13 @@ const differing = (before: Told, now: Told) =>
 function withCard(board: FusionWorkspaceState, cardId: string, now?: FusionSourceSnapshot): FusionWorkspaceState {
   const held = findAdaptationCard(board, cardId)
   if (!held) return now ? addStagedSource(board, now) : board
-  if (held.takenAs && held.takenAs !== textFingerprint(held.content)) return board
+  if (held.takenAs !== cardMark(held) || held.takenAs === now?.takenAs) return board
   if (!now) {
     const unstaged = removeStagedSource(board, held.id)
     return board.groups.reduce((rest, group) => removeMacroSource(rest, group.id, held.id), unstaged)
   }
   const { startUnit: _start, endUnit: _end, granularity: _, ...text } = now
-  const isSame = text.label === held.label && text.content === held.content
-  return isSame ? board : editAdaptationCard(board, cardId, { ...text, start: held.startUnit, end: held.endUnit })
+  return editAdaptationCard(board, cardId, { ...text, start: held.startUnit, end: held.endUnit })
 }
 
 /** The board as the run tells it now, and the names of what is different there. Stages and people wait until they are confirmed. */

@@ -109,6 +109,14 @@ test('a notice to the readers is no chapter before or behind another, and 间章
   const last = { ...book, chapters: [0, 3, 4].map((at) => chapters[at]!) }
   const { textBehind } = await readNeighbourhood(last, chapters[3]!, async () => new Map(Object.entries(texts)))
   expect(textBehind).toBeNull()
+  // The plot that was offered when it was made has not happened.
+  const outlineItems = ['沉船', '归来'].map((summary, at) => anOutlineItem({ id: `i${at}`, title: summary, summary }))
+  const holders = ['说两句心里话', '第5章']
+  const tied = chapters.map((each) => ({ ...each, outlineItemId: `i${holders.indexOf(each.title)}` }))
+  const planned = { ...book, chapters: tied, outlineItems }
+  const told = await readNeighbourhood(planned, tied.at(-1)!, async () => new Map(Object.entries(texts)))
+  expect(told.outlineItems).toMatchObject([{ summary: '归来' }])
+  expect(told.earlierChapterSummaries).not.toContainEqual(expect.objectContaining({ summary: '沉船' }))
   // It was inserted, and nobody has named it yet.
   const unnamed = { ...book, chapters: [chapters[0]!, aChapter({ id: '间章', title: '新章节' }), chapters[3]!] }
   const { previous } = await readNeighbourhood(unnamed, chapters[3]!, async () => new Map(Object.entries(texts)))
@@ -136,6 +144,25 @@ test('a chapter that was inserted stands where the list has it, and the plan bea
   const moved = { ...book, chapters: [1, 2, 0, 3].map((at) => chapters[at]!) }
   const { outlineItems: plan } = await readNeighbourhood(moved, chapters[0]!, async () => texts)
   expect(plan.map(({ title }) => title)).toEqual(['第3章：灯船', '第1章：渡口', '第4章：来信', '第5章：归航'])
+})
+
+test.for<[string, string, string[]]>([
+  ['a plot that was brought forward', '第2章：归航', ['第1章：渡口', '第2章：归航', '第5章：远行']],
+  [
+    'a chapter that is written ahead',
+    '第5章：归航',
+    ['第2章：灯船', '第3章：来信', '第4章：夜宴', '第5章：归航', '第6章：远行'],
+  ],
+])('%s says of those before it whether they have happened', async ([, title, told]) => {
+  const outlineItems = ['渡口', '灯船', '来信', '夜宴', '归航', '远行'].map((name, at) =>
+    anOutlineItem({ id: `i${at}`, title: `第${at + 1}章：${name}` }),
+  )
+  const chapters = [
+    aChapter({ id: 'c0', title: '第1章：渡口', outlineItemId: 'i0' }),
+    aChapter({ id: 'c1', title, outlineItemId: 'i4' }),
+  ]
+  const around = await readNeighbourhood(aWorkspace({ chapters, outlineItems }), chapters[1]!, async () => new Map())
+  expect(around.outlineItems.map((item) => item.title)).toEqual(told)
 })
 
 test('an episode goes on from the last one that is written, however many were created since', async () => {

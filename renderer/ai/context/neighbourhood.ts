@@ -5,9 +5,7 @@ import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { outlineAround } from '@shared/chapters/outline-place'
-import { plannedRange, withOutcomes } from '@shared/chapters/outline-summary'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
+import { plannedRange } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
@@ -63,7 +61,6 @@ function missingBetween(numbers: readonly number[], from: number, to: number): C
 /** A draft is told the ending that it goes on from in a place of its own, and not in that chapter's preview. */
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
-  const outlineItems = underPresentNumbers(book.outlineItems, chapters)
   const peopleIn = createPeopleReader(book.characters)
   const tellsStory = (text: string) => book.characters.length === 0 || peopleIn(text).length > 0
   const titles = chapters.map(({ title }) => title)
@@ -84,15 +81,16 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     .filter(isOfLine)
     .slice(0, 2)
 
-  const { itemOf, plotOf, toldPlotOf } = bookOf({ chapters, outlineItems })
-  const currentOutlineItem = itemOf(chapter)
-  const parts = chapters.filter(({ outlineItemId }) => outlineItemId === currentOutlineItem?.id)
+  const { presentItem, presentPlan, tellersOf, plotOf, toldPlotOf, withOutcomes } = bookOf(book)
+  const currentOutlineItem = presentItem(chapter.outlineItemId)
+  const parts = tellersOf(currentOutlineItem?.id ?? '')
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
-  const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
+  const previousParts = parts.slice(0, Math.max(0, partIndex)).slice(-RELATED_CHAPTER_COUNT)
 
   const read = [opener, ...summarized, ...previousParts, ...related, ...behind]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const tellsPlot = ({ id, title }: ChapterRecord) => !isNotice(title, texts.get(id))
+  const tellsPlot = ({ id, title }: ChapterRecord) => id === chapter.id || !isNotice(title, texts.get(id))
+  const { planAround } = bookOf({ ...book, chapters: story.filter(tellsPlot) })
   const next = behind.find(tellsPlot)
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const summarize = (each: ChapterRecord): ChapterSummary => ({
@@ -116,6 +114,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || summarize(each).summary)
   const told = related.filter(tells)
+  const summaries = summarized.filter(tellsPlot).map(summarize)
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
   const isOneCount = countsThrough(story)
   const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
@@ -138,10 +137,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, summary: plotOf(chapter) },
     chapterVolume: volume && toldVolume(volume, book),
     currentOutlineItem,
-    outlineItems: withOutcomes(outlineAround(chapter, outlineItems, chapters), chapters, outcomeOf),
-    outlineChapterSplit: split.totalParts > 1 ? split : null,
+    outlineItems: withOutcomes(planAround(chapter, presentPlan()), outcomeOf),
+    outlineChapterSplit: partIndex >= 0 && split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: nearestWithin(summarized.map(summarize), summarized.length, roomOnLine(SUMMARIES_ROOM)),
+    earlierChapterSummaries: nearestWithin(summaries, summaries.length, roomOnLine(SUMMARIES_ROOM)),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told

@@ -59,15 +59,14 @@ function compactOutlineTitleFromRawLine(rawLine: string): string {
   if (!heading) return line || '第1集：剧情节点'
   const prefix = `第${parseUnitNumberToken(chinese ?? english) ?? chinese ?? 1}集`
   const firstSentence = rest.split(chinese ? /[。！？!?；;]/ : /[.?!;:]/)[0]?.trim() || rest
-  return rest
-    ? `${prefix}：${cutText(firstSentence, isForeign(rest, 2) ? MAX_TITLE_IN_WORDS : MAX_TITLE_PART_LENGTH, '…')}`
-    : prefix
+  const longest = isForeign(rest, 2) ? MAX_TITLE_IN_WORDS : MAX_TITLE_PART_LENGTH
+  return rest ? `${prefix}：${cutText(firstSentence, longest, '…')}` : prefix
 }
 
 /** Below the last episode, the author may speak to the assistant again. Somebody of the plot asks for other things. */
 const OUTLINE = '[^“”"「：:\\n]*(?:[大集细]纲|分集|梗概'
 const CLOSING_WORDS = new RegExp(
-  `(?<=\\n[^\\S\\n]*\\n)(?:以上(?:就?是|为)|请?[你您]?(?:帮我|帮忙|麻烦)${OUTLINE}|节奏|导[入进]|录[入进]|保存)|请?[你您]?(?:把|将)${OUTLINE}).*[导录存]|谢谢[你您]?[。！!]*$).*\\s*$`,
+  `(?<=\\n[^\\S\\n]*\\n)(?:以上(?:就?是|为)|请?[你您]?(?:帮我|帮忙|麻烦)${OUTLINE}|节奏|导[入进]|录[入进]|保存(?:一下)?(?:[，。！!\\s]|$))|请?[你您]?(?:把|将)${OUTLINE}).*[导录存]|[^“”"「：:\\n]*[导录][入进]到?[大集细]纲|谢谢[你您]?[。！!]*$).*\\s*$`,
 )
 
 /** A line such as 第12集结尾：… looks like a heading too, so the blocks of one episode are joined. */

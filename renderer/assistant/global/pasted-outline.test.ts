@@ -16,6 +16,8 @@ test('a pasted stage stands above its first episode, and all is kept but a last 
 
 test.each([
   ['帮我把这份大纲导进去，谢谢', true],
+  ['把上面的内容导入集纲吧', true],
+  ['帮我保存这封信，她把信交给船夫。', false],
   ['麻烦您导入', true],
   ['请把以上集纲存到项目里', true],
   ['谢谢！', true],

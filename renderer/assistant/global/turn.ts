@@ -4,12 +4,10 @@ import { readToldPlan } from '@renderer/ai/context/told-plan'
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { announce } from '@renderer/design/announcements'
 import type { OutlineCreate } from '@shared/assistant/types'
-import type { ProjectRecord } from '@shared/projects/types'
 import { errorMessage, pickFields } from '@shared/values'
 import { shallowReactive } from 'vue'
 import { saidBefore } from '../said-before'
 import { projectMaterial } from './contexts'
-import { pastedEpisodes } from './episode-import'
 import { generateProposal } from './generate-proposal'
 import { AI_TASK_KEY, type RunScope, settingsForSession, taskOf } from './runs'
 import { resolveSkillCommandActivation } from './skill-commands'
@@ -24,11 +22,7 @@ const FAILURE_TEXT = '全局助手生成失败'
 /** The replies that are being written, in all sessions. */
 export const streamingMessageIds = shallowReactive(new Set<string>())
 
-/** What the message would bring if it were meant to be imported. */
-export const outlinesIn = (prompt: string, project: ProjectRecord): OutlineCreate[] =>
-  resolveSkillCommandActivation(prompt) ? [] : pastedEpisodes(prompt, project)
-
-function buildTurnRequest(scope: RunScope, prompt: string, isImport: boolean) {
+function buildTurnRequest(scope: RunScope, prompt: string) {
   const { store, project, at, mode } = scope
   const command = resolveSkillCommandActivation(prompt)
   const earlier = saidBefore(store.getGlobalAssistantSession(at.projectId, at.sessionId)?.messages ?? [], prompt)
@@ -45,7 +39,6 @@ function buildTurnRequest(scope: RunScope, prompt: string, isImport: boolean) {
     recentMessages: pickFields(earlier.filter(({ content }) => content).slice(-RECENT_MESSAGES), 'role', 'content'),
     userPrompt: command?.agentPrompt ?? prompt,
     forcedSkillIds: command?.forcedSkillIds,
-    episodeOutlineImport: isImport,
   }
   const request = {
     task: 'global-assistant' as const,
@@ -65,10 +58,19 @@ function endingOf(error: unknown) {
   return { isError: true, content: (text: string) => (text.trim() ? `${text.trim()}\n\n> ${failure}` : failure) }
 }
 
-/** `pasted` are the outlines that the author wants imported. */
-export async function runTurn(scope: RunScope, prompt: string, pasted: readonly OutlineCreate[] = []): Promise<void> {
+/** The outlines that an author wants imported as they are need no model. */
+export async function takePasted(scope: RunScope, prompt: string, pasted: readonly OutlineCreate[]): Promise<void> {
+  const { store, at } = scope
+  store.pushUserMessage(prompt, at)
+  const id = store.pushStreamingAssistantMessage(at)
+  const content = `收到 ${pasted.length} 集集纲，确认后原样写入大纲。`
+  store.finalizeAssistantStreamingMessage(id, { content: () => content }, at)
+  await generateProposal(scope, prompt, { id, content }, { pasted })
+}
+
+export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
   const { store, toast, at } = scope
-  const { command, request } = buildTurnRequest(scope, prompt, pasted.length > 0)
+  const { command, request } = buildTurnRequest(scope, prompt)
   const task = {
     ...taskOf(AI_TASK_KEY, at, '全局助手'),
     leastTimeoutMs: LEAST_TIME_LIMIT_MS,
@@ -78,9 +80,6 @@ export async function runTurn(scope: RunScope, prompt: string, pasted: readonly 
   store.pushUserMessage(prompt, at)
   const replyId = store.pushStreamingAssistantMessage(at)
   streamingMessageIds.add(replyId)
-
-  let reply = ''
-  let wasStopped = false
 
   async function answer(run: TrackedRun) {
     if (command?.screenplayTask) {
@@ -102,19 +101,13 @@ export async function runTurn(scope: RunScope, prompt: string, pasted: readonly 
 
   try {
     const { text, truncated } = await trackAi(task, answer)
-    reply = text
     store.finalizeAssistantStreamingMessage(replyId, { content: () => text, isTruncated: truncated }, at)
     announce('全局助手已回复')
     if (truncated) toast.warning('回复没有写完；可以让助手接着写。')
   } catch (error) {
-    wasStopped = isAiCanceled(error)
     store.finalizeAssistantStreamingMessage(replyId, endingOf(error), at)
     announce('全局助手没能答完')
   } finally {
     streamingMessageIds.delete(replyId)
-  }
-  // The import needs nothing of the model, so it does not fail with it.
-  if (pasted.length > 0 && !wasStopped) {
-    await generateProposal(scope, prompt, { id: replyId, content: reply }, { pasted })
   }
 }

@@ -11,6 +11,7 @@ import { useMessage } from 'naive-ui'
 import { computed, effectScope, ref, shallowReactive } from 'vue'
 import { useUnsentMessages } from '../unsent'
 import { projectFacts } from './contexts'
+import { pastedEpisodes } from './episode-import'
 import { generateProposal } from './generate-proposal'
 import { IMPORT_OUTLINES } from './quick-actions'
 import {
@@ -23,7 +24,8 @@ import {
   settingsForSession,
   taskOf,
 } from './runs'
-import { outlinesIn, runTurn } from './turn'
+import { resolveSkillCommandActivation } from './skill-commands'
+import { runTurn, takePasted } from './turn'
 
 const FAILURE_TEXT = '审计失败'
 const CUT_NOTE = '\n\n> 报告达到长度上限，以上内容不完整。'
@@ -93,12 +95,12 @@ export function useGlobalAssistant() {
     const scope = takeScope()
     const prompt = composerValue.value.trim()
     if (!scope || !prompt || isSending.value) return
-    const outlines = outlinesIn(prompt, scope.project)
+    const outlines = resolveSkillCommandActivation(prompt) ? [] : pastedEpisodes(prompt, scope.project)
     const isInDoubt = outlines.length > 0 && !prompt.startsWith(IMPORT_OUTLINES.text.trim())
     const answer = isInDoubt ? await choose(confirm, importQuestion(outlines.length, prompt)) : 'positive'
     if (!answer) return
     composerValue.value = ''
-    await runTurn(scope, prompt, answer === 'positive' ? outlines : [])
+    await (answer === 'positive' && outlines.length > 0 ? takePasted(scope, prompt, outlines) : runTurn(scope, prompt))
   }
 
   async function runAuditFromAssistant(): Promise<void> {

@@ -68,9 +68,6 @@ const PARKED_DOCUMENTS = 12
 /** Systems let their users choose up to this. */
 const LONGEST_DOUBLE_CLICK_MS = 1000
 
-/** So much of a text tells its language. */
-const TOLD_BY = 300
-
 const TEXT_ATTRIBUTES = {
   class: 'manuscript',
   role: 'textbox',
@@ -179,9 +176,9 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     enableCoreExtensions: { delete: false },
     injectCSS: false,
     editorProps: {
-      // In a text in English, an apostrophe is no wider than one.
+      // In a text in English, an apostrophe is no wider than one. The beginning tells the language.
       attributes: ({ doc }) =>
-        isForeign(doc.textBetween(0, Math.min(doc.content.size, TOLD_BY), ' '))
+        isForeign(doc.textBetween(0, Math.min(doc.content.size, 300), ' '))
           ? { ...TEXT_ATTRIBUTES, lang: 'en' }
           : TEXT_ATTRIBUTES,
       transformPastedHTML(html) {

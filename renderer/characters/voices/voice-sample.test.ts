@@ -33,8 +33,14 @@ test.each([
 )
 
 test('a voice says what the character says in a scene, and not how the list of the cast introduces him', async () => {
-  const bodies = ['007：男，三十岁', '1-1 夜 外 码头\n007（低声）：到了']
+  const bodies = ['007：男，三十岁', '1-1 夜 外 码头\n007（低声）：到了\n\nHARPER\nJust drive!']
   const chapters = bodies.map((content, at) => aChapter({ id: `c${at}`, content }))
-  const store = { chapters, peekChapterBody: async ({ content }: ChapterRecord) => content } as unknown as AppStore
-  expect(await findSpokenLineInChapters(store, aCharacter({ name: '007' }), () => true)).toBe('到了。')
+  const characters = ['007', 'Harper Quinn'].map((name) => aCharacter({ id: name, name }))
+  const store = {
+    chapters,
+    characters,
+    peekChapterBody: async ({ content }: ChapterRecord) => content,
+  } as unknown as AppStore
+  const spoken = characters.map((character) => findSpokenLineInChapters(store, character, () => true))
+  expect(await Promise.all(spoken)).toEqual(['到了。', 'Just drive!'])
 })

@@ -4,9 +4,11 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { speechApart } from '@shared/characters/dossier'
 import { type CharacterSubject, traitsSubjectOf } from '@shared/characters/image-prompt'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
+import { shortNamesOf } from '@shared/characters/short-names'
 import { ageInTexts, statedSex } from '@shared/characters/stated-traits'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile, voiceSampleLine } from '@shared/characters/voice-profile'
+import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { isInWords } from '@shared/screenplay/spoken-characters'
 import { spokenLines } from '@shared/screenplay/spoken-lines'
@@ -52,13 +54,13 @@ export function introductionLine(name: string): string {
  * The first thing that the character says in a line written as `名字：台词` or `名字（神态）：台词`. Above its first scene, a
  * script introduces its people: 林晚：女，二十六岁。
  */
-export function findSpeech(text: string, name: string): { line: string; isInScene: boolean } | undefined {
+export function findSpeech(text: string, ...names: string[]): { line: string; isInScene: boolean } | undefined {
   const lines = spokenLines(text).map((line) => line.text)
   let firstScene: number | undefined
   for (const [at, line] of lines.entries()) {
     const spoken = line.trimStart().replace(/^@/, '')
-    const dialogue =
-      foldCase(spoken).startsWith(foldCase(name)) && AFTER_NAME.exec(spoken.slice(name.length))?.[1]?.trim()
+    const name = names.find((one) => foldCase(spoken).startsWith(foldCase(one)))
+    const dialogue = name && AFTER_NAME.exec(spoken.slice(name.length))?.[1]?.trim()
     if (!dialogue) continue
     firstScene ??= lines.findIndex((other) => readScriptLine(other).heading)
     if (at > firstScene) return { line: normalizeVoiceSample(dialogue), isInScene: firstScene >= 0 }
@@ -75,11 +77,13 @@ export async function findSpokenLineInChapters(store: AppStore, character: Chara
   const titles = new Set(uniqueTrimmedList([character.firstSeenTitle, ...character.chapterTitles]))
   const isKnown = ({ title }: ChapterRecord) => titles.has(title.trim())
   const chapters = store.chapters.toSorted((a, b) => Number(isKnown(b)) - Number(isKnown(a)))
+  const index = buildAssetNameIndex(episodeAssetGroups({ characters: store.characters, scenes: [] }))
+  const short = shortNamesOf(name).filter((called) => index.find('character', called).has(character.id))
   let outside: string | undefined
   for (const chapter of name ? chapters.slice(0, SEARCHED_CHAPTERS) : []) {
     if (!isWanted()) break
     const content = (await store.peekChapterBody(chapter, projectId)) ?? ''
-    const speech = findSpeech(getPlainTextFromEditorContent(content), name)
+    const speech = findSpeech(getPlainTextFromEditorContent(content), name, ...short)
     if (speech?.isInScene) return speech.line
     outside ??= speech?.line
   }
@@ -92,26 +96,24 @@ const oneLine = (text: string) =>
     .replace(/。? *$/, '')
     .trim()
 
+type VoiceSubject = CharacterSubject & Pick<CharacterRecord, 'ageProfile' | 'defaultVoiceProfile'>
+
 /** Where nobody has described the voice, it is told from age or introduction, and from how the card says that one speaks. */
-function standInFor(name: string, ageLine: string, description: string, sample: string): string {
+function standInFor({ name, description, defaultVoiceProfile }: VoiceSubject, ageLine: string): string {
   const { speech, others } = speechApart(writtenText(description))
-  const manner = speech ? '' : `${isInWords(sample) ? '' : '，普通话'}，吐字清楚，语气自然`
+  const manner = speech ? '' : `${isInWords(defaultVoiceProfile.sampleText) ? '' : '，普通话'}，吐字清楚，语气自然`
   const introduction = oneLine(others).slice(0, 120)
   const told = introduction && `。角色简介：${introduction}`
   const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}${told}`
   return speech ? `${subject}；说话方式：${oneLine(speech)}` : subject
 }
 
-export function buildEffectiveCharacterVoiceDescription(
-  character: CharacterSubject & Pick<CharacterRecord, 'ageProfile' | 'defaultVoiceProfile'>,
-): string {
+export function buildEffectiveCharacterVoiceDescription(character: VoiceSubject): string {
   const age = characterAgeProfileLabel(character)
   const [ageLine, voice] = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
   // A description that the form took over from the current voice names the age already.
   const described = voice.includes(ageLine) ? [voice] : [ageLine, voice]
-  const text = voice
-    ? described.join('；')
-    : standInFor(character.name, ageLine, character.description, character.defaultVoiceProfile.sampleText)
+  const text = voice ? described.join('；') : standInFor(character, ageLine)
   const subject = traitsSubjectOf(character)
   const sex = /[男女]/.test(voice) ? '' : statedSex(subject)
   const told = age || /岁|声音年龄/.test(voice) ? '' : ageInTexts(subject)

@@ -120,12 +120,12 @@ test('nobody pays for what was kept of a deleted episode when he asks for the wh
   ])
 })
 
-test('a deep review says beforehand what it orders, with the warm-up of a line that has billed known beginnings', async () => {
+test('a review says beforehand what it orders, with the warm-up of a line that has billed known beginnings', async () => {
   const chapters = [1, 2].map((n) => aChapter({ id: `c${n}`, title: `第${n}集`, content: '<p>船到江心。</p>' }))
   const { store } = await startStore(aPayload({ chapters }))
   const setup = useReviewSetup()
   await setup.resetDialog()
-  expect(setup.cost.value).toBe('')
+  expect(setup.cost.value).toContain('约 2 次 AI 调用')
   setup.type.value = 'deep'
   expect(setup.cost.value).toContain('约 3 次 AI 调用')
   setup.scope.value = 'full-book'

@@ -20,22 +20,24 @@ import { keepsCache, readReviewLine } from '../review-line'
 import { readLatestDeepReport } from '../stored'
 import { describeBaseline, describePlan, type ReviewType } from './choices'
 
-const CHANNELS = 3
+/** The requests for each episode. */
+const CHANNELS = { light: 2, deep: 3, 'dialogue-doctor': 1, 'script-doctor': 1 }
 /** In tokens: the standards, rules and forms in each request. */
 const STANDARDS = 12_000
 
-/** What a deep review will order. */
-function describeDeepReviewCost(
+/** What a review will order. */
+function describeCost(
+  type: ReviewType,
   line: ReviewModel,
   scope: readonly ScopeChapter[],
   basis: ShortDramaReviewContextSnapshot,
   warmsUp: boolean,
 ): string {
-  const chunks = scope.length > 1 ? planChapterReviewGlobalChunks(line, scope, basis) : []
+  const chunks = type === 'deep' && scope.length > 1 ? planChapterReviewGlobalChunks(line, scope, basis) : []
   const readings = RANGE_SPECIALTIES.length + Number(warmsUp)
   const syntheses = chunks.length > 1 ? RANGE_SPECIALTIES.length : 0
-  const calls = scope.length * CHANNELS + chunks.length * readings + syntheses
-  const texts = estimateJsonTokens(scope) * CHANNELS + estimateJsonTokens(chunks) * readings
+  const calls = scope.length * CHANNELS[type] + chunks.length * readings + syntheses
+  const texts = estimateJsonTokens(scope) * CHANNELS[type] + estimateJsonTokens(chunks) * readings
   const tokens = texts + calls * (STANDARDS + estimateJsonTokens(basis))
   return `约 ${calls} 次 AI 调用，共发送约 ${Math.ceil(tokens / 10_000).toLocaleString('en-US')} 万 token`
 }
@@ -80,10 +82,10 @@ export function useReviewSetup() {
     })),
   )
   const cost = computed(() => {
-    if (type.value !== 'deep' || !basis.value || !writtenCount.value) return ''
+    if (!basis.value || !writtenCount.value) return ''
     const warmsUp = keepsCache(store, store.selectedProjectId, store.appSettings.model)
     const told = prepareShortDramaReviewContextSnapshot(basis.value)
-    return describeDeepReviewCost(line.value, scopeToRead.value, told, warmsUp)
+    return describeCost(type.value, line.value, scopeToRead.value, told, warmsUp)
   })
 
   function resetFromProject(): void {

@@ -158,7 +158,7 @@ export function createBodyCache(deps: BodyCacheDeps) {
       if (!chapter || ledger.heldCount(chapter) > 0) continue
       markCold(key)
       revision.ignoring(() => workspaces.replaceChapter(projectId, { ...chapter, content: '' }))
-      deps.notify(`拒绝清空已有剧本正文：${chapter.title}，已保留上次保存的内容`)
+      deps.notify(`《${chapter.title}》的正文不能清空，已保留上次保存的内容`)
       void ensureLoaded(projectId, chapterId)
     }
   }

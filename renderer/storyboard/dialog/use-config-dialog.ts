@@ -50,7 +50,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
   const mode = ref(openingMode(opening))
   const isAutomatic = computed(() => mode.value === 'automatic-storyboard')
   const engine = useEngine(mode, { skillId: document?.skillId, modelKey: document?.modelKey ?? preferences.modelKey })
-  const range = useEpisodeRange(mode, whyKept)
+  const range = useEpisodeRange(mode, (chapterId) => reasons.value.get(chapterId) ?? '')
   const choices = useDirectorChoices(engine.skill, {
     setup: initialSetup(preferences, document),
     creative: initialCreativeConfiguration(project, readCreativeDraft(projectId), document),
@@ -154,9 +154,6 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
     const { reasonOf } = compareWithOrder({ ...order, ...options }, store.visualStyleProfile)
     return new Map(standing.value.map((made) => [made.chapterId, reasonOf(made)]))
   })
-  function whyKept(chapterId: string): string {
-    return reasons.value.get(chapterId) ?? ''
-  }
 
   function warnOfRun(state: '已在' | '刚刚开始'): void {
     const { duration } = choices.setup.value
@@ -207,13 +204,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
 
   return {
     ...{ document, mode, isAutomatic, engine, range, choices, userPrompt, isConfirming, isSavingCreative },
-    findReplaced,
-    ...{
-      isSkillRunning,
-      setSwitch,
-      rememberStoryboardConfiguration,
-      saveStoryboardCreativeConfiguration,
-      handleConfirm,
-    },
+    ...{ findReplaced, isSkillRunning, setSwitch, handleConfirm },
+    ...{ rememberStoryboardConfiguration, saveStoryboardCreativeConfiguration },
   }
 }

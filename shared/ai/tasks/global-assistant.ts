@@ -16,8 +16,6 @@ interface TurnFields {
   /** The message that the reply is written into. What the run proposes is marked with it. */
   assistantReplyId: string
   projectWordCount: string
-  /** The page keeps a pasted outline word for word, so the model gets no tools to propose its own. */
-  episodeOutlineImport: boolean
 }
 
 export interface GlobalAssistantTasks {

@@ -50,7 +50,6 @@ export class Filmer extends Author {
   }
   /** Another name makes nothing older, unless somebody speaks it before the camera. */
   override tells = (made: keyof Author['made'], text: string): string => {
-    if (made === 'humanized') return text
     const rename = (part: string) => part.replace(CALLED, '')
     return made === 'storyboards' ? text.replace(UNSPOKEN, rename) : rename(text)
   }

@@ -79,9 +79,6 @@ function answerRules(isDrama: boolean): string {
   )
 }
 
-const IMPORT_NOTE =
-  '本轮是分集集纲导入：界面会逐字保留用户粘贴的原文并生成提案。不要复述或改写集纲，只需说明收到了哪几集，并指出缺集、重号或与现有设定冲突之处。'
-
 export const globalAssistantHandler: AiTaskHandler<'global-assistant'> = {
   ...TEXT_REPLY,
   texts: undefined,
@@ -102,7 +99,6 @@ export const globalAssistantHandler: AiTaskHandler<'global-assistant'> = {
           field('默认写作风格', context.writingStyleLabel, '未指定'),
           field('风格要求', context.writingStylePrompt, '暂无'),
           modeLines(context.assistantMode),
-          context.episodeOutlineImport === true && IMPORT_NOTE,
         ),
         materialBlocks(input),
         block('最近对话', formatTalk(context.recentMessages)),

@@ -1,5 +1,6 @@
 // Tells by counting whether a text is written as a screenplay, so that the model need not guess.
 import { bullets, lines } from '@shared/ai/prompt-layout'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { readUnitTitle } from '@shared/text/unit-titles'
 
 export interface SourceFormatDetection {
@@ -12,7 +13,7 @@ export interface SourceFormatDetection {
   evidence: string[]
 }
 
-const SCENE_LINE = /^\d{1,3}[-－—]\d{1,3}\s+\S/
+const SCENE_LINE = /^(?:\d{1,3}[-－—]\d{1,3}\s+\S|(?:INT|EXT)\b)/
 const CAST_LINE = /^人物[：:]/
 const ACTION_LINE = /^△/
 const DIALOGUE_LINE = /^(?!人物[：:])[\p{Script=Han}A-Za-z\d·_\- ]{1,18}(?:（[^）]{1,24}）)?(?:OS|VO)?[：:]/u
@@ -39,10 +40,7 @@ function averageLength(texts: readonly string[]): string {
 }
 
 export function detectSourceFormat(text: string): SourceFormatDetection {
-  const all = text
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
+  const all = spokenLines(text).flatMap((line) => line.text.trim() || [])
   const like = (pattern: RegExp) => all.filter((line) => pattern.test(line))
   const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0
   const episodes = all.filter(isEpisodeLine)
