@@ -367,6 +367,19 @@ it('goes on with the plan, and puts a chapter where its item stands', async () =
   expect(store.selectedChapter).toMatchObject({ title: '第6章：新章节', outlineItemId: '' })
 })
 
+it('a new episode of the plan stands behind two that have changed places in the list alone', async () => {
+  const titles = ['第1集：雾起', '第2集：旧债', '第3集：灯塔']
+  const outlineItems = titles.map((title, at) => anOutlineItem({ id: `o${at}`, title }))
+  const chapters = titles.map((title, at) => aChapter({ id: `c${at}`, title, outlineItemId: `o${at}`, content: '雾' }))
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }, { projects }))
+  store.repositionChapter('c2', 'up')
+  store.updateChapter('c2', { title: '第2集：灯塔' })
+  store.updateChapter('c1', { title: '第3集：旧债' })
+  store.createOutlineItem({ title: '船票' })
+  expect(store.chapters.map(({ title }) => title)).toEqual([titles[0], '第2集：灯塔', '第3集：旧债', '第4集：船票'])
+})
+
 it('goes on behind the copy of an episode that the team has deleted, and not with another copy', async () => {
   const titles = ['第1集：雾起', conflictCopyTitle('第2集：旧债')]
   const outlineItems = titles.map((title, at) => anOutlineItem({ id: `o${at}`, title }))

@@ -6,7 +6,7 @@ import { withStatesRetitled } from '@shared/outline/told-documents'
 import { ofReworded } from '@shared/storyboard/present-names'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { hasScenesOf } from '@shared/text/scene-numbers'
+import { episodeOfScenes } from '@shared/text/scene-numbers'
 import { withPresentTitles } from '@shared/workspace/titled-chapters'
 import type { StoreCore } from '../core'
 import { updateById } from '../core/lists'
@@ -35,7 +35,7 @@ export function createChapterHeadings(
         core.ledger.wordCount(projectId, chapter) > 0,
     )
     const read = other && (await readChapterWithBody(other.id, projectId).catch(() => undefined))
-    return hasScenesOf(read?.content ?? '', 1)
+    return episodeOfScenes(read?.content ?? '') === 1
   }
 
   async function carryTitle(chapterId: string, formerTitle: string): Promise<void> {
