@@ -107,7 +107,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const told = summarize(each)
     const isSummedUp = told.summary && !told.isPlan
     const length = roomOnLine(told.summary ? PREVIEW_LENGTH : UNTOLD_PREVIEW)
-    const isPlanned = told.summary || writtenText(itemOf(each)?.summary)
+    const isPlanned = told.summary || writtenText(itemOf(each)?.summary ?? '')
     const room = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
     const isFollowed = isDraft && each === previous
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
