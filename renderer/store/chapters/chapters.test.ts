@@ -242,6 +242,17 @@ describe('editing', () => {
     expect(storyboardSoftCheck).toMatchObject(checkedSourceOf(now))
   })
 
+  it('renumbers the scenes of an episode whose text could not be read at first', async () => {
+    const episode = aChapter({ id: 'c3', title: '第3集：夜渡', content: '<p>3-1 夜 外 渡口</p>' })
+    const books = { chapters: [aChapter(), episode] }
+    const { store, host } = await startStore(aPayload(books, { projects: [aProject({ projectKind: 'short-drama' })] }))
+    host.api.readChapterFromDb.mockRejectedValueOnce(new Error('连接中断'))
+    store.updateChapter('c3', { title: '第4集：夜渡' })
+    await store.followTitle('c3', episode.title)
+    await settle()
+    expect(host.chapter('p1', 'c3')).toMatchObject({ title: '第4集：夜渡', content: '<p>4-1 夜 外 渡口</p>' })
+  })
+
   it('takes the things of nameless episodes and how the story stood along when they are renumbered by hand, the last one first', async () => {
     const chapters = [3, 4].map((number) => aChapter({ id: `c${number}`, title: `第${number}集：导入正文` }))
     const propItems = chapters.map(({ id, title }, at) => newPropItem({ name: id, chapterTitles: [title] }, id, at))
