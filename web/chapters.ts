@@ -92,11 +92,14 @@ export function createChapterMembers(
         if (!answer.ok) return failure(answer)
         const stored = record as unknown as StoredChapter
         if (!identity) return ok(stored)
-        const shownDraft = wasDraftPublished ? undefined : draft
+        const isTypedHere = draft && (await drafts.isTypedHere(draft).catch(() => false))
+        // Another open tab saves what it types, on top of what others have written.
+        const isOthers = draft && !isTypedHere && (await drafts.isTypedElsewhere(draft))
+        const shownDraft = wasDraftPublished || isOthers ? undefined : draft
         const shown = await drafts.overlayChapter(identity, projectId, chapterId, stored, published, shownDraft)
         const { unsaved } = shown
         // The page takes what it reads for saved.
-        if (draft && published && unsaved && !(await drafts.isTypedHere(draft).catch(() => false)))
+        if (draft && published && unsaved && !isTypedHere)
           sendDrafts([restoringMutation(draft, published, !unsaved.hasRemoteDivergence)])
         return ok(shown.chapter)
       }),
