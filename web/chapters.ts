@@ -10,20 +10,7 @@ import { hasText, type LocalDrafts } from './drafts/local-drafts'
 import type { ChapterDraftRecord, DraftScope } from './drafts/records'
 import { isRevision } from './drafts/records'
 import { restoringMutation } from './drafts/restoring'
-import type { MembersOf } from './members'
-
-type ChapterMembers = Pick<
-  MembersOf<'writing'>,
-  | 'stageChapterDraft'
-  | 'readChapterFromDb'
-  | 'readChapterVersionFromDb'
-  | 'commitChapterEdit'
-  | 'getCanonicalChapterSyncStatus'
-  | 'listCanonicalChapterSyncStatuses'
-  | 'syncCanonicalChapterNow'
-  | 'previewCanonicalChapterPublication'
-  | 'publishCanonicalChapters'
->
+import type { WebMembers } from './members'
 
 const CHAPTERS = '/api/vq-web/chapters'
 
@@ -37,7 +24,7 @@ export function createChapterMembers(
   drafts: LocalDrafts,
   readChapter: ReadChapter,
   sendDrafts: (mutations: ChapterMutation[]) => void,
-): ChapterMembers {
+) {
   const { request, captureFence, isFenceValid, identity: activeIdentity } = context
   const { dataOf, ok, failed, failure, required, staleResult, queryString } = context
   const { store } = drafts
@@ -183,5 +170,5 @@ export function createChapterMembers(
         }
         return answer
       }),
-  }
+  } satisfies WebMembers
 }

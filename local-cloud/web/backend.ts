@@ -33,6 +33,12 @@ export interface WebRoute extends Pick<Route, 'method' | 'path' | 'streamed' | '
   handle: WebHandler
 }
 
+export const webRoute = (method: Route['method'], path: string, handle: WebHandler): WebRoute => ({
+  method,
+  path,
+  handle,
+})
+
 /** What `local-cloud/web/<family>.ts` answers beyond the plain actions of `web/members.ts`. */
 export interface WebFamily {
   /** Paths stand below `/api/vq-web`, unless they begin with `/api/` or `/m/`. */

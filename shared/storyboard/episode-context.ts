@@ -57,7 +57,7 @@ export function describePreviousEpisode(
 }
 
 export function resolveEpisodeAssetIds(
-  workspace: ProjectWorkspace,
+  workspace: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'characters' | 'sceneLocations' | 'propItems'>,
   { chapter, text }: EpisodeText,
 ): Record<AssetKind, Set<string>> {
   const outlineItem = bookOf(workspace).itemOf(chapter)

@@ -1,10 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { bookOf } from '@shared/chapters/book'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { inOrderOfText } from '@shared/chapters/outline-place'
-import { withOutcomes } from '@shared/chapters/outline-summary'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
 
@@ -23,7 +19,6 @@ export async function readOutcomes(store: AppStore, projectId: string) {
  */
 export async function readToldPlan(store: AppStore, projectId = store.selectedProjectId, items?: OutlineItem[]) {
   const toldOf = await readOutcomes(store, projectId)
-  const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
-  const book = chaptersOfBook(chapters)
-  return withOutcomes(items ?? inOrderOfText(underPresentNumbers(outlineItems, book), book), book, toldOf)
+  const { withOutcomes, inOrderOfText } = bookOf(store.getProjectWorkspace(projectId))
+  return withOutcomes(items ?? inOrderOfText(), toldOf)
 }
