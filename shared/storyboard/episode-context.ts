@@ -143,8 +143,8 @@ export function buildEpisodeContext(
         })),
       ...withFormerNames(sceneLocations)
         .filter(({ id }) => assetIds.scene.has(id))
-        .map(({ name, aliases }) => ({ kind: 'scene', name, formerNames: aliases })),
-      ...propItems.filter(({ id }) => assetIds.prop.has(id)).map(({ name }) => ({ kind: 'prop', name })),
+        .map(({ name, aliases }) => ({ kind: 'scene' as const, name, formerNames: aliases })),
+      ...propItems.filter(({ id }) => assetIds.prop.has(id)).map(({ name }) => ({ kind: 'prop' as const, name })),
     ],
     scriptSplitProjectNames: {
       characters: characters.map(({ name }) => name),
