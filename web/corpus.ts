@@ -45,9 +45,7 @@ export function createCorpusMembers(context: WebContext) {
   async function pickAndUpload<M extends RequestMember>(member: M, accept: string, payload: object) {
     const fence = captureFence()
     try {
-      const { files, error } = await pickScopedBrowserFiles(context, fence, { accept })
-      if (error) throw new Error(error)
-      assertFence(fence)
+      const files = await pickScopedBrowserFiles(context, fence, { accept })
       if (!files.length) return { success: true, canceled: true } as AnswerOf<M>
       const result = await upload(member, 'file', files, payload, fence)
       return { success: true, canceled: false, result } as unknown as AnswerOf<M>

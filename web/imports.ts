@@ -24,10 +24,7 @@ export function createImportMembers(context: WebContext) {
   ): Promise<AnswerOf<Member>> {
     const fence = captureFence()
     try {
-      const { files: chosen, error } = await pickScopedBrowserFiles(context, fence, { accept })
-      if (error) throw new Error(error)
-      assertFence(fence)
-      const [file] = chosen
+      const [file] = await pickScopedBrowserFiles(context, fence, { accept })
       if (!file) return { success: false, canceled: true }
       return { success: true, canceled: false, ...(await read(file, fence)) } as AnswerOf<Member>
     } catch (error) {

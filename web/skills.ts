@@ -37,7 +37,7 @@ function mergeRuntime(skills: UnknownRecord[], runtime: UnknownRecord[]): Unknow
 }
 
 export function createSkillMembers(context: WebContext) {
-  const { request, rawRequest, readRawJson, captureFence, assertFence } = context
+  const { request, rawRequest, readRawJson, captureFence } = context
   const { dataOf, failed, failure, queryString } = context
 
   return {
@@ -87,10 +87,7 @@ export function createSkillMembers(context: WebContext) {
       const projectId = trimmedText(id)
       const fence = captureFence()
       try {
-        const { files, error } = await pickScopedBrowserFiles(context, fence, { accept: '.zip,.skill,application/zip' })
-        if (error) throw new Error(error)
-        assertFence(fence)
-        const [file] = files
+        const [file] = await pickScopedBrowserFiles(context, fence, { accept: '.zip,.skill,application/zip' })
         if (!file) return { success: true, canceled: true, importedSkillIds: [], message: '' }
         const body = new FormData()
         body.append('file', file)

@@ -29,8 +29,8 @@ function readVoices(data: unknown, made: 'generatedVoiceReference' | 'uploadedVo
 }
 
 export function createVoiceMembers(context: WebContext) {
-  const { request, rawRequest, readRawJson, runLong, captureFence, isFenceValid } = context
-  const { dataOf, failed, failure, required, staleResult, queryString } = context
+  const { request, rawRequest, readRawJson, runLong, captureFence } = context
+  const { dataOf, failed, failure, required, queryString } = context
 
   const addressOf = ({ projectId, characterId, voiceId }: UnknownRecord) =>
     `${VOICES}?${queryString({ projectId, characterId, voiceId })}`
@@ -73,17 +73,14 @@ export function createVoiceMembers(context: WebContext) {
 
     async uploadCharacterVoice(payload) {
       const fence = captureFence()
-      const { files, error } = await pickScopedBrowserFiles(context, fence, { accept: 'audio/*' })
-      if (error) return { canceled: false, ...failed(error) }
-      if (!isFenceValid(fence)) return { canceled: false, ...staleResult() }
-      const [file] = files
-      if (!file) return { success: true, canceled: true } as AnswerOf<'uploadCharacterVoice'>
-      const projectId = asText(payload.projectId)
-      const body = new FormData()
-      body.append('file', file)
-      body.append('projectId', projectId)
-      body.append('characterId', asText(payload.characterId))
       try {
+        const [file] = await pickScopedBrowserFiles(context, fence, { accept: 'audio/*' })
+        if (!file) return { success: true, canceled: true } as AnswerOf<'uploadCharacterVoice'>
+        const projectId = asText(payload.projectId)
+        const body = new FormData()
+        body.append('file', file)
+        body.append('projectId', projectId)
+        body.append('characterId', asText(payload.characterId))
         const response = await rawRequest(VOICES, { method: 'POST', body, projectId }, fence)
         if (!response.ok) return failed(`HTTP ${response.status}`)
         const voices = readVoices(dataOf(await readRawJson(response, fence)), 'uploadedVoiceReference')
@@ -91,7 +88,7 @@ export function createVoiceMembers(context: WebContext) {
         const { added, ...stored } = voices
         return { success: true, canceled: false, ...stored, uploadedVoiceReference: added }
       } catch (cause) {
-        return failed(cause)
+        return { canceled: false, ...failed(cause) }
       }
     },
 

@@ -1,4 +1,5 @@
 // A book is stored as two lists, its chapters and the items of its plan. Whoever asks what one says of the other asks here.
+// Which chapters stand beside one, `neighboursOf` tells: a copy may stand between them.
 import { countsThrough, hasLowerNumber, numberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'

@@ -49,9 +49,10 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   const before = items.slice(0, place + 1).findLast((item) => known.has(item))
   if (before) {
     let at = told.lastIndexOf(before) + 1
-    // What was written there without the plan goes before it, unless a higher number says otherwise.
-    const isUnplanned = (other: ChapterRecord | undefined) => other?.volumeId === chapter.volumeId && !told[at]
-    while (isUnplanned(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
+    // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
+    const later = new Set<OutlineItem | undefined>(items.slice(place + 1))
+    const isEarlier = (other?: ChapterRecord) => other?.volumeId === chapter.volumeId && !later.has(told[at])
+    while (isEarlier(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
     return chapters.toSpliced(at, 0, chapter)
   }
   const next = items.slice(place + 1).find((item) => known.has(item))

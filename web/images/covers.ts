@@ -10,20 +10,17 @@ const NOT_DOWNLOADED = 'Browser download is unavailable for this image'
 
 /** Pictures that the author's machine gives, or is given. */
 export function createCoverMembers(context: WebContext) {
-  const { request, rawRequest, readRawJson, captureFence, isFenceValid, dataOf, failed, failure, staleResult } = context
+  const { request, rawRequest, readRawJson, captureFence, dataOf, failed, failure } = context
 
   return {
     async pickCoverImage() {
       const fence = captureFence()
       const refuse = (error: unknown) => ({ canceled: false, ...failed(error) })
-      const { files, error } = await pickScopedBrowserFiles(context, fence, { accept: 'image/*' })
-      if (error) return refuse(error)
-      if (!isFenceValid(fence)) return refuse(staleResult().error)
-      const [file] = files
-      if (!file) return { success: true, canceled: true, filePath: '', dataUrl: '' }
-      const body = new FormData()
-      body.append('file', file)
       try {
+        const [file] = await pickScopedBrowserFiles(context, fence, { accept: 'image/*' })
+        if (!file) return { success: true, canceled: true, filePath: '', dataUrl: '' }
+        const body = new FormData()
+        body.append('file', file)
         const answer = await readRawJson(await rawRequest(`${ASSETS}/upload`, { method: 'POST', body }, fence), fence)
         const { url, dataUrl, filePath, mediaId } = asRecord(dataOf(answer))
         const image = [url, dataUrl, filePath].find(isUsableImageRef)?.trim()

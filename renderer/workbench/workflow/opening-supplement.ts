@@ -255,6 +255,7 @@ export async function supplementOpening(
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
   const allChapters = chaptersOfBook(store.chapters)
   const book = store.getProjectWorkspace(project.id)
+  const { withOutcomes } = bookOf(book)
   const told = new Set([...material.chapters, ...latestWritten(store, project.id)].map(({ id }) => id))
   const buildContext = ({ texts }: ManuscriptExcerpts, toldOf: Awaited<ReturnType<typeof readOutcomes>>) => {
     const request = [
@@ -266,9 +267,7 @@ export async function supplementOpening(
     ]
     return {
       ...material,
-      outlineItems: bookOf(book)
-        .withOutcomes(material.outlineItems, toldOf)
-        .map(({ id, ...item }) => item),
+      outlineItems: withOutcomes(material.outlineItems, toldOf).map(({ id, ...item }) => item),
       // Those that are told by their text may lie beyond all that have their plots from earlier runs.
       chapters: allChapters
         .filter(({ id }) => told.has(id) || texts.has(id))
