@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
-import { TICKET_HEADER } from '@shared/web-edition/page-proof'
 import { HOST_ACTIONS } from '@web/members'
 import type { Accounts } from '../accounts'
 import { Refusal } from '../http'
@@ -24,7 +23,7 @@ import { knowledgeFamily } from './knowledge'
 import { mediaFamily } from './media'
 import { createSealing } from './sealing'
 import { servicesFamily } from './services'
-import { createWebSessions, newTicket, type SessionRequest } from './sessions'
+import { createWebSessions, type SessionRequest } from './sessions'
 import { shellFamily } from './shell'
 import { storyboardsFamily } from './storyboards'
 import { createUploadedMedia } from './uploaded-media'
@@ -85,9 +84,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     ...route,
     path: /^\/(?:api|m)\//.test(path) ? path : API + path,
     async handle(exchange, account) {
-      const { request, body, answer } = exchange
-      const ticket = newTicket(request)
-      if (ticket) answer.headers[TICKET_HEADER] = ticket
+      const { request, body } = exchange
       const takesForm = !route.streamed && isForm(request)
       const form = takesForm
         ? await receiveForm(body(MAX_UPLOAD_BYTES), request.headers['content-type'] ?? '')
