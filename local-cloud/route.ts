@@ -33,6 +33,11 @@ export type Route = {
   | { open?: false; handle(exchange: Exchange, account: Account): Promise<void> }
 )
 
+type Handler = Extract<Route, { open?: false }>['handle']
+
+/** One without further terms. */
+export const route = (method: Route['method'], path: string, handle: Handler): Route => ({ method, path, handle })
+
 export const isForm = ({ headers }: Pick<RecordedRequest, 'headers'>) =>
   headers['content-type']?.startsWith('multipart/form-data') === true
 

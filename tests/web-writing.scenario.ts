@@ -247,6 +247,16 @@ test('two tabs that change different paragraphs at once both have their way, and
   await Promise.all([first.keyboard.press('Control+x'), second.keyboard.insertText('雪落在灯上。')])
   await expectParagraphs(['船从雾里出来。', '她数到第七下。', '雪落在灯上。'])
 
+  // One types on while the other saves, too.
+  await first.keyboard.press('Control+End')
+  await second.keyboard.press('Control+Home')
+  const words = Array.from({ length: 18 }, (_, at) => `第${at}盏灯灭了。`).join('')
+  await Promise.all([
+    first.keyboard.type(words, { delay: 40 }),
+    second.keyboard.type('远处高处明处暗处，', { delay: 600 }),
+  ])
+  await expectParagraphs(['远处高处明处暗处，船从雾里出来。', '她数到第七下。', `雪落在灯上。${words}`])
+
   for (const page of [first, second]) await page.keyboard.press('Control+End')
   await Promise.all([first.keyboard.insertText('甲'), second.keyboard.insertText('乙')])
   for (const page of [first, second]) await page.getByText('先保存的在“历史版本”里').first().waitFor()

@@ -9,7 +9,7 @@ import type { CloudModelEntry, PublicSession } from '@shared/cloud/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
 import type { WebContext } from './core/context'
 import { askPatiently } from './core/first-reads'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 import { getWebCsrfToken } from './transport/csrf'
 import type { WebResult } from './transport/http-error'
 import { isOfficialWeb } from './transport/official-origin'
@@ -46,7 +46,7 @@ function createOfficialSite(readOwnSession: () => Promise<AnswerOf<'getDuskmereS
 
 const SESSION = '/api/vq-web/auth/session'
 
-export function createAccountMembers(context: WebContext): MembersOf<'account'> {
+export function createAccountMembers(context: WebContext) {
   const { request, changeSession, setDraftIdentity, ok, failure, dataOf, sessionOf } = context
   const readSessionOf = ({ data }: WebResult & { ok: true }) => (sessionOf(data) || null) as PublicSession | null
 
@@ -91,7 +91,7 @@ export function createAccountMembers(context: WebContext): MembersOf<'account'> 
     async refreshDuskmereMe() {
       const answer = await readSession(`${SESSION}?refresh=1`)
       // The desktop's answer always has a session; a page that gets none takes the author for signed out.
-      return answer as Awaited<ReturnType<MembersOf<'account'>['refreshDuskmereMe']>>
+      return answer as AnswerOf<'refreshDuskmereMe'>
     },
     /** Whether a sign-in from this browser may make an account. */
     async hasOwnCloud() {
@@ -143,5 +143,5 @@ export function createAccountMembers(context: WebContext): MembersOf<'account'> 
       const list = isRecord(body) ? (body.data ?? body.announcements) : body
       return { success: true, data: Array.isArray(list) ? list : [] }
     },
-  }
+  } satisfies WebMembers
 }

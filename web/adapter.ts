@@ -3,14 +3,22 @@ import type { WebEditionApi } from '@shared/channels/web-edition'
 import { createAccountMembers } from './account'
 import { createAiMembers } from './ai'
 import { createArchiveMembers } from './archives'
+import { createWebAssetExtraction } from './asset-extraction/runner'
+import { createExternalJobMembers } from './canvas/external-jobs'
+import { createCanvasMembers } from './canvas/members'
+import { createCoReadingMembers } from './co-reading'
 import { createActionMembers } from './core/actions'
 import { createWebContext, type WebAdapterOptions } from './core/context'
-import { createExtractionMembers } from './extraction'
+import { createCoverMembers } from './images/covers'
+import { createEpisodeImageMembers } from './images/episode-images'
+import { createImageGenerationMembers } from './images/generation'
+import { createStoredImageMembers } from './images/stored'
 import { createKnowledgeMembers } from './knowledge'
-import { createMediaMembers } from './media'
+import type { OwnMembers } from './members'
 import { createServiceMembers } from './services'
 import { createShellMembers } from './shell'
-import { createStoryboardMembers } from './storyboards'
+import { createStoryboardTaskMembers } from './storyboard-tasks'
+import { createVoiceMembers } from './voices'
 import { createWritingMembers } from './writing'
 
 type WebPlatformAdapter = Partial<PlatformApi> & WebEditionApi
@@ -23,19 +31,25 @@ export function createWebPlatformAdapter(options?: WebAdapterOptions): WebPlatfo
     (listener: (payload: unknown) => void) => context.subscribe(name, listener),
   ])
   const writing = createWritingMembers(context)
-  return {
+  const own: OwnMembers = {
     platform: 'web',
-    ...Object.fromEntries(listeners),
-    ...createActionMembers(context),
     ...createAccountMembers(context),
     ...writing,
     ...createAiMembers(context),
-    ...createMediaMembers(context),
+    ...createImageGenerationMembers(context),
+    ...createStoredImageMembers(context),
+    ...createCoverMembers(context),
+    ...createEpisodeImageMembers(context),
+    ...createVoiceMembers(context),
     ...createKnowledgeMembers(context),
     ...createArchiveMembers(context),
-    ...createExtractionMembers(context),
-    ...createStoryboardMembers(context),
+    assetExtraction: createWebAssetExtraction(context),
+    ...createCoReadingMembers(context),
+    ...createStoryboardTaskMembers(context),
+    ...createCanvasMembers(context),
+    ...createExternalJobMembers(context),
     ...createServiceMembers(context, writing),
     ...createShellMembers(context),
   }
+  return { ...Object.fromEntries(listeners), ...createActionMembers(context), ...own }
 }

@@ -3,10 +3,10 @@ import { createAiCloudMembers } from './ai/cloud'
 import { createAiGeneration } from './ai/generation'
 import { createAiStreams } from './ai/streams'
 import type { WebContext } from './core/context'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 import { setWebBillingProjectContext } from './transport/billing'
 
-export function createAiMembers(context: WebContext): MembersOf<'ai'> {
+export function createAiMembers(context: WebContext) {
   const { captureFence, isFenceValid, request, cancelWaiting, ok, dataOf, failure, staleResult } = context
   const streams = createAiStreams(context)
   const generation = createAiGeneration(context)
@@ -32,5 +32,5 @@ export function createAiMembers(context: WebContext): MembersOf<'ai'> {
       const answer = await request('/api/vq-web/ai/cancel', 'POST', { clientTaskId }, undefined, fence)
       return answer.ok ? ok(dataOf(answer.data)) : failure(answer)
     },
-  }
+  } satisfies WebMembers
 }

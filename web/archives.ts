@@ -4,9 +4,9 @@ import { createArchiveSpaces } from './archive-migration/spaces'
 import type { WebContext } from './core/context'
 import { createExportMembers } from './exports'
 import { createImportMembers } from './imports'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 
-export function createArchiveMembers(context: WebContext): MembersOf<'archives'> {
+export function createArchiveMembers(context: WebContext) {
   const spaces = createArchiveSpaces(context)
   const { listArchiveMigrations, isArchiveMigrationSpaceCurrent } = spaces
   return {
@@ -17,5 +17,5 @@ export function createArchiveMembers(context: WebContext): MembersOf<'archives'>
     onArchiveMigrationSessionReset: (listener) => context.onSessionReset(listener),
     ...createMigrationMembers(context, spaces),
     ...createLegacyImportMembers(context, spaces),
-  }
+  } satisfies WebMembers
 }

@@ -10,20 +10,7 @@ import { hasText, type LocalDrafts } from './drafts/local-drafts'
 import type { ChapterDraftRecord, DraftScope } from './drafts/records'
 import { isRevision } from './drafts/records'
 import { restoringMutation } from './drafts/restoring'
-import type { MembersOf } from './members'
-
-type ChapterMembers = Pick<
-  MembersOf<'writing'>,
-  | 'stageChapterDraft'
-  | 'readChapterFromDb'
-  | 'readChapterVersionFromDb'
-  | 'commitChapterEdit'
-  | 'getCanonicalChapterSyncStatus'
-  | 'listCanonicalChapterSyncStatuses'
-  | 'syncCanonicalChapterNow'
-  | 'previewCanonicalChapterPublication'
-  | 'publishCanonicalChapters'
->
+import type { WebMembers } from './members'
 
 const CHAPTERS = '/api/vq-web/chapters'
 
@@ -37,7 +24,7 @@ export function createChapterMembers(
   drafts: LocalDrafts,
   readChapter: ReadChapter,
   sendDrafts: (mutations: ChapterMutation[]) => void,
-): ChapterMembers {
+) {
   const { request, captureFence, isFenceValid, identity: activeIdentity } = context
   const { dataOf, ok, failed, failure, required, staleResult, queryString } = context
   const { store } = drafts
@@ -105,11 +92,14 @@ export function createChapterMembers(
         if (!answer.ok) return failure(answer)
         const stored = record as unknown as StoredChapter
         if (!identity) return ok(stored)
-        const shownDraft = wasDraftPublished ? undefined : draft
+        const isTypedHere = draft && (await drafts.isTypedHere(draft).catch(() => false))
+        // Another open tab saves what it types, on top of what others have written.
+        const isOthers = draft && !isTypedHere && (await drafts.isTypedElsewhere(draft))
+        const shownDraft = wasDraftPublished || isOthers ? undefined : draft
         const shown = await drafts.overlayChapter(identity, projectId, chapterId, stored, published, shownDraft)
         const { unsaved } = shown
         // The page takes what it reads for saved.
-        if (draft && published && unsaved && !(await drafts.isTypedHere(draft).catch(() => false)))
+        if (draft && published && unsaved && !isTypedHere)
           sendDrafts([restoringMutation(draft, published, !unsaved.hasRemoteDivergence)])
         return ok(shown.chapter)
       }),
@@ -183,5 +173,5 @@ export function createChapterMembers(
         }
         return answer
       }),
-  }
+  } satisfies WebMembers
 }

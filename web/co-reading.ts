@@ -1,17 +1,16 @@
 import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
-import type { TaskAnswer, WebEditionApi } from '@shared/channels/web-edition'
+import type { TaskAnswer } from '@shared/channels/web-edition'
 import { type CoReadingTask, confirmsCoReadingMutation } from '@shared/co-reading/types'
 import { asRecord, isOneOf } from '@shared/values'
 import type { WebContext } from './core/context'
 import type { Fence } from './core/session-scope'
 import { createTaskService } from './core/task-service'
-
-type CoReadingMembers = Pick<WebEditionApi, 'listCoReading' | 'getCoReading' | 'mutateCoReading'>
+import type { WebMembers } from './members'
 
 /** The forms of the answers, which only those who use the service need. */
 const forms = () => import('@shared/co-reading/protocol')
 
-export function createCoReadingMembers(context: WebContext): CoReadingMembers {
+export function createCoReadingMembers(context: WebContext) {
   const { captureFence, isFenceValid, queryString } = context
   const send = createTaskService(context, {
     path: '/api/vq-web/co-reading',
@@ -56,5 +55,5 @@ export function createCoReadingMembers(context: WebContext): CoReadingMembers {
       }
       return toldOf(await send({ projectId, fence, change: mutation, accepts }), projectId, fence)
     },
-  }
+  } satisfies WebMembers
 }

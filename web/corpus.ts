@@ -6,18 +6,7 @@ import type { Fence } from './core/session-scope'
 import { pickScopedBrowserFiles } from './files/choose-files'
 import { downloadBrowserPath } from './files/downloads'
 import { pickStagedFiles } from './files/pick-staged'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'knowledge'>,
-  | 'pickReferenceNovelFiles'
-  | 'importReferenceNovel'
-  | 'importReferenceNovelBatch'
-  | 'importReferenceEpisodeOutline'
-  | 'readReferenceNovelText'
-  | 'downloadDeconstructionOriginal'
-  | 'deleteDeconstructionCloudBook'
->
+import type { WebMembers } from './members'
 
 const CORPUS = '/api/vq-web/corpus'
 const NOVEL_FILES = '.txt,.md,.docx,.epub'
@@ -27,7 +16,7 @@ const NEXT_ON_THE_DESKTOP = '待选择完整拆解或风格指纹'
 const NEXT_HERE = '待选择拆情节或风格指纹'
 
 /** The library of other works. Their files come out of the browser, and the backend reads them. */
-export function createCorpusMembers(context: WebContext): Members {
+export function createCorpusMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, runLong, captureFence, assertFence, notify } = context
   const { dataOf, failed, failure, ok } = context
   const { read, remove } = createReads(context)
@@ -56,9 +45,7 @@ export function createCorpusMembers(context: WebContext): Members {
   async function pickAndUpload<M extends RequestMember>(member: M, accept: string, payload: object) {
     const fence = captureFence()
     try {
-      const { files, error } = await pickScopedBrowserFiles(context, fence, { accept })
-      if (error) throw new Error(error)
-      assertFence(fence)
+      const files = await pickScopedBrowserFiles(context, fence, { accept })
       if (!files.length) return { success: true, canceled: true } as AnswerOf<M>
       const result = await upload(member, 'file', files, payload, fence)
       return { success: true, canceled: false, result } as unknown as AnswerOf<M>
@@ -117,5 +104,5 @@ export function createCorpusMembers(context: WebContext): Members {
     },
     deleteDeconstructionCloudBook: (cloudBookId) =>
       remove({ path: '/corpus', fields: { cloudBookId }, needs: ['cloudBookId'] }),
-  }
+  } satisfies WebMembers
 }

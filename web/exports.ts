@@ -4,20 +4,7 @@ import { asRecord, asText, finiteNumber, isRecord, trimmedText, type UnknownReco
 import type { HostQuestion } from '@shared/web-edition/host-question'
 import type { WebContext } from './core/context'
 import { downloadBrowserPath, downloadBrowserText, resolveExportDownloadPath } from './files/downloads'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'archives'>,
-  | 'exportJson'
-  | 'exportText'
-  | 'exportChapterTxt'
-  | 'exportChapterDocx'
-  | 'exportCharacterAssets'
-  | 'exportImages'
-  | 'exportProjectArchive'
-  | 'exportAiRunLogs'
-  | 'exportPerformanceDiagnostics'
->
+import type { WebMembers } from './members'
 
 export const ARCHIVES = '/api/vq-web/archives'
 const EXPORTS = '/api/vq-web/exports'
@@ -56,7 +43,7 @@ const ofProject = (kind: string, projectId: string) =>
   `${EXPORTS}?kind=${kind}&projectId=${encodeURIComponent(projectId)}`
 
 /** What the desktop writes where the author says, the browser downloads. */
-export function createExportMembers(context: WebContext): Members {
+export function createExportMembers(context: WebContext) {
   const { request, dataOf, failed, required, getPerformanceEvents } = context
 
   const notExported = (error: unknown) => ({ canceled: false, ...failed(error), ...questionOf(error) })
@@ -160,5 +147,5 @@ export function createExportMembers(context: WebContext): Members {
         count: isOfBackend ? (finiteNumber(offer.count) ?? 0) : events.length,
       }
     }),
-  }
+  } satisfies WebMembers
 }

@@ -4,21 +4,8 @@ import { asList, asRecord, isRecord, trimmedList, trimmedText, type UnknownRecor
 import type { WebContext } from './core/context'
 import { reserveWindow } from './core/open-external'
 import type { Fence } from './core/session-scope'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 import { getWebBillingProjectContext } from './transport/billing'
-
-type Members = Pick<
-  MembersOf<'services'>,
-  | 'getFeishuAuthSession'
-  | 'startFeishuAuth'
-  | 'getFeishuAuthResult'
-  | 'logoutFeishuAuth'
-  | 'getFeishuPublishingStatus'
-  | 'bindFeishuPublishingBase'
-  | 'unbindFeishuPublishingBase'
-  | 'publishFeishuGraphAssets'
-  | 'importFeishuAssets'
->
 
 const FEISHU = '/api/desktop/feishu'
 
@@ -70,7 +57,7 @@ const isJob = (value: unknown): value is FeishuPublishJob & UnknownRecord =>
   isRecord(value) && typeof value.status === 'string'
 
 /** A project's assets out to a Feishu Base and back. Accounts and bindings are the cloud's; the host does the work. */
-export function createFeishuMembers(context: WebContext): Members {
+export function createFeishuMembers(context: WebContext) {
   const { request, runLong, captureFence, isFenceValid, notify } = context
   const { dataOf, failed, failure, ok, required, staleResult, queryString } = context
 
@@ -172,5 +159,5 @@ export function createFeishuMembers(context: WebContext): Members {
         return failed(error)
       }
     },
-  }
+  } satisfies WebMembers
 }

@@ -4,12 +4,7 @@ import type { WebContext } from './core/context'
 import type { Fence } from './core/session-scope'
 import { ARCHIVES } from './exports'
 import { pickScopedBrowserFiles } from './files/choose-files'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'archives'>,
-  'importJson' | 'inspectProjectArchive' | 'importProjectArchive' | 'importChapterText' | 'importOutlineText'
->
+import type { WebMembers } from './members'
 
 /** A larger file would keep the page busy. */
 const MAX_JSON_PARSED_HERE = 2 * 2 ** 20
@@ -18,7 +13,7 @@ const ARCHIVE_FILES = '.pvan,.zip'
 const TEXT_FILES = '.txt,.md,.docx,.epub'
 
 /** The author chooses a file in the browser, and the backend reads it. */
-export function createImportMembers(context: WebContext): Members {
+export function createImportMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, captureFence, assertFence, dataOf, failed, required } = context
   const files = context.stagedBrowserFiles
 
@@ -29,10 +24,7 @@ export function createImportMembers(context: WebContext): Members {
   ): Promise<AnswerOf<Member>> {
     const fence = captureFence()
     try {
-      const { files: chosen, error } = await pickScopedBrowserFiles(context, fence, { accept })
-      if (error) throw new Error(error)
-      assertFence(fence)
-      const [file] = chosen
+      const [file] = await pickScopedBrowserFiles(context, fence, { accept })
       if (!file) return { success: false, canceled: true }
       return { success: true, canceled: false, ...(await read(file, fence)) } as AnswerOf<Member>
     } catch (error) {
@@ -107,5 +99,5 @@ export function createImportMembers(context: WebContext): Members {
         return { canceled: false, ...failed(error) }
       }
     },
-  }
+  } satisfies WebMembers
 }

@@ -3,27 +3,15 @@ import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
 import { createReads } from './core/reads'
 import { createCorpusMembers } from './corpus'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 import { createReviewMembers } from './reviews'
 import { createSkillMembers } from './skills'
-
-type Members = Pick<
-  MembersOf<'knowledge'>,
-  | 'listScreenplayArtifacts'
-  | 'getScreenplayArtifact'
-  | 'saveScreenplayArtifact'
-  | 'deleteScreenplayArtifact'
-  | 'listSessions'
-  | 'loadSession'
-  | 'saveSession'
-  | 'deleteSession'
->
 
 const category = 'screenplay_artifact'
 const DOCUMENT = { path: '/documents/:artifactId', needs: ['projectId', 'artifactId'] }
 
 /** What the AI has written for a screenplay, and the conversations of the chapter assistant. */
-function createDocumentMembers(context: WebContext): Members {
+function createDocumentMembers(context: WebContext) {
   const { request, required } = context
   const { read, remove } = createReads(context)
 
@@ -49,14 +37,14 @@ function createDocumentMembers(context: WebContext): Members {
       return answerTo<'saveSession'>(context, answer)
     },
     deleteSession: (sessionId) => remove({ path: '/sessions/:sessionId', fields: { sessionId }, needs: ['sessionId'] }),
-  }
+  } satisfies WebMembers
 }
 
-export function createKnowledgeMembers(context: WebContext): MembersOf<'knowledge'> {
+export function createKnowledgeMembers(context: WebContext) {
   return {
     ...createDocumentMembers(context),
     ...createReviewMembers(context),
     ...createCorpusMembers(context),
     ...createSkillMembers(context),
-  }
+  } satisfies WebMembers
 }

@@ -3,14 +3,12 @@ import type { TrendsFetchResult } from '@shared/channels/trends'
 import { asRecord, trimmedText } from '@shared/values'
 import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
-import type { MembersOf } from './members'
-
-type Members = Pick<MembersOf<'services'>, 'listMarketNovels' | 'getMarketNovelDetail' | 'fetchFanqieTrends'>
+import type { WebMembers } from './members'
 
 const NOVELS = '/api/vq-web/market-novels'
 
 /** What the host has stored of the market, and the trend boards. */
-export function createMarketMembers(context: WebContext): Members {
+export function createMarketMembers(context: WebContext) {
   const { request, dataOf, failure, required, queryString } = context
 
   return {
@@ -45,5 +43,5 @@ export function createMarketMembers(context: WebContext): Members {
         error: error ?? (answer.ok ? undefined : failure(answer).error),
       } as TrendsFetchResult
     },
-  }
+  } satisfies WebMembers
 }

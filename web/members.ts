@@ -1,278 +1,71 @@
-// What becomes of every member of `platformApi` in a browser. The compiler refuses one that stands in no family, and a
-// family that has no function for one of its own.
+// What becomes of the members of `platformApi` in a browser. For all that stand in neither list the web edition has
+// functions of its own, or `adapter.ts` doesn't compile.
 import type { EventMember, PlatformApi, RequestMember } from '@shared/channels'
 import type { WebEditionApi } from '@shared/channels/web-edition'
 
-type WebApi = PlatformApi & WebEditionApi
+/** What a module gives of them. */
+export type WebMembers = Partial<PlatformApi & WebEditionApi>
 
 /**
- * own: `web/<family>.ts` has a function for it.
- * /path: the host's channel of this name answers it, as an action at `/api/vq-web/path`. Only for channels whose request
- * names no file of the machine and that open no dialog: everything in the request comes from a web page.
- * event: the page may listen; what the host sends arrives over the realtime stream.
- * absent: the page learns that only the desktop can do it.
+ * The host's channel of the same name answers these, as an action at `/api/vq-web` and this path. Only for channels whose
+ * request names no file of the machine and that open no dialog: everything in the request comes from a web page.
  */
-type FateOf<Member> = Member extends EventMember
-  ? 'event'
-  : Member extends RequestMember
-    ? 'own' | 'absent' | `/${string}`
-    : 'own'
-
-type Fates = { readonly [Member in keyof WebApi]?: FateOf<Member> }
-
-/** Signing in, and what the account may use. */
-const account = {
-  getDuskmereSession: 'own',
-  officialSite: 'own',
-  watchSession: 'own',
-  saveAllTabs: 'own',
-  saveWhenAsked: 'own',
-  hasOwnCloud: 'own',
-  refreshDuskmereMe: 'own',
-  loginDuskmere: 'own',
-  logoutDuskmere: 'own',
-  setDuskmereScope: 'own',
-  fetchDuskmereModels: 'own',
-  fetchAnnouncements: 'own',
-  onSignedOut: 'event',
-  onPayerTold: 'event',
-} as const satisfies Fates
-
-/** Works, chapters and drafts, and what the host tells the page. */
-const writing = {
-  loadWorkspace: 'own',
+export const HOST_ACTIONS = {
   loadWorkspaceWithBodies: '/workspace',
-  stageChapterDraft: 'own',
-  stageRecords: 'own',
-  mutateWorkspaceBatch: 'own',
-  flushWorkspaceMutations: 'own',
-  saveWorkspace: 'own',
   saveAppSettings: '/workspace',
-  publishWorkspaceSync: 'own',
-  deleteLocalProject: 'own',
-  readChapterFromDb: 'own',
   listAiRuns: '/workspace',
   listAssetIds: '/workspace',
   listChapterVersions: '/workspace',
   listOutdated: '/workspace',
-  readChapterVersionFromDb: 'own',
-  readChapterAssetAssociations: 'absent',
-  onWorkspaceMutation: 'event',
-  onWorkspaceSync: 'event',
-  onWorkspacePatch: 'event',
-  commitChapterEdit: 'own',
-  getCanonicalChapterSyncStatus: 'own',
-  listCanonicalChapterSyncStatuses: 'own',
-  syncCanonicalChapterNow: 'own',
-  previewCanonicalChapterPublication: 'own',
-  publishCanonicalChapters: 'own',
-  onCanonicalChapterSyncStatus: 'event',
-  startWorkspaceCloudRealtime: 'own',
-  stopWorkspaceCloudRealtime: 'own',
-} as const satisfies Fates
-
-/** Tasks of the AI and their streams, story state and emotion profiles. */
-const ai = {
-  setBillingProject: 'own',
-  generateAi: 'own',
-  askWritingModel: 'absent',
-  cancelAiTask: 'own',
-  startAiStream: 'own',
-  startAiAgentStream: 'own',
-  stopAiStream: 'own',
-  answerSkillScript: '/ai',
-  spiralBootstrap: 'own',
-  cancelSpiralBootstrap: 'own',
-  testAiConnection: 'own',
-  fetchModels: 'own',
-  fetchImageModels: 'own',
-  onImageTaskAccepted: 'event',
-  onAiStreamEvent: 'event',
-  onSpiralProgress: 'event',
-  onAiRunEvent: 'event',
-  onWritingLineReplaced: 'event',
-  humanizeTextCloud: 'own',
-  readStoryState: 'own',
-  withdrawChapterState: '/ai',
-  backfillProjectState: 'own',
-  onBackfillStateProgress: 'event',
-  onChapterStateWarnings: 'event',
-  onChapterPostGenerationIssues: 'event',
-  listStoryboardEmotionProfiles: 'own',
-  saveStoryboardEmotionProfiles: 'own',
-  invalidateStoryboardEmotionProfiles: 'own',
-  retryStoryboardEmotionProfiles: 'own',
-} as const satisfies Fates
-
-/** Pictures, voices and their files. */
-const media = {
-  generateImage: 'own',
-  generateCharacterAssetImage: 'own',
-  generateSceneAssetImage: 'own',
-  generatePropAssetImage: 'own',
-  generateCharacterImageBackground: 'own',
-  upscaleSceneAssetImage: 'own',
-  editGraphAssetImage: 'own',
-  saveCharacterAssetImage: '/assets',
-  saveSceneAssetImage: '/assets',
-  savePropAssetImage: '/assets',
-  saveEpisodeTemporaryAssetImage: '/assets',
-  queueWorkspaceImageEntityOperation: '/assets',
-  listWorkspaceImagePublicationStatuses: 'own',
-  publishWorkspaceImageCandidate: '/assets',
-  listRunningImageTasks: '/assets',
-  recoverWorkspaceImageTasks: 'own',
-  recoverLocalWorkspaceImages: 'own',
-  listCloudMediaHistory: 'own',
-  downloadCharacterTemplateImage: 'own',
-  copyCharacterTemplateImage: 'own',
-  onCharacterImageTaskEvent: 'event',
-  getEpisodeCloudImages: 'own',
-  changeEpisodeCloudImage: 'own',
-  pickCoverImage: 'own',
-  saveAssetImage: '/assets',
-  copyProjectAssets: '/assets',
-  readAssetImage: 'own',
-  saveCoverImage: 'own',
-  renderAnnotatedAssetImage: 'own',
-  renderBlockingMapImage: '/assets',
-  getWorkspaceCloudAssetLibrarySnapshot: 'own',
-  materializeAssetLibraryMedia: '/assets',
-  saveVisualStyleReferenceImage: '/assets',
-  analyzeVisualStyleReferences: 'own',
-  deleteVisualStyleReferenceImages: '/assets',
-  extractSceneColorPalettePrompt: 'own',
-  validateCharacterAssets: 'own',
-  validateAllCharacterAssets: 'own',
-  onCharacterAssetValidationProgress: 'event',
-  generateCharacterVoice: 'own',
-  uploadCharacterVoice: 'own',
-  readCharacterVoice: 'own',
-  saveCharacterVoice: 'own',
-  restoreCharacterVoice: 'own',
-  deleteCharacterVoice: 'own',
-} as const satisfies Fates
-
-/** Assistant sessions, reviews, skills, and the library of other works. */
-const knowledge = {
-  listSessions: 'own',
-  loadSession: 'own',
-  saveSession: 'own',
-  deleteSession: 'own',
-  getLocalChapterReview: 'own',
-  saveLocalChapterReview: 'own',
-  deleteLocalChapterReview: 'own',
-  getLocalChapterReviewBatch: 'own',
-  getLatestLocalChapterReviewBatch: 'own',
-  getLatestLocalDeepChapterReviewBatch: 'own',
-  getUnfinishedLocalDeepChapterReviewBatch: 'own',
-  getUndecidedLocalDeepChapterReviewBatch: 'own',
-  saveLocalChapterReviewBatch: '/reviews',
-  getLocalChapterReviewCheckpoint: 'own',
-  listLocalChapterReviewCheckpoints: 'own',
-  saveLocalChapterReviewCheckpoint: '/reviews',
-  deleteLocalChapterReviewCheckpoint: '/reviews',
-  updateLocalChapterReviewDiagnostic: '/reviews',
-  onChapterReviewSaved: 'event',
-  listScreenplayArtifacts: 'own',
-  getScreenplayArtifact: 'own',
-  saveScreenplayArtifact: 'own',
-  deleteScreenplayArtifact: 'own',
-  scanProjectSkills: 'own',
-  updateRemoteProjectSkills: '/skills',
-  importProjectSkillsPackage: 'own',
-  getProjectSkillsContext: 'own',
-  listAdaptationRuns: 'own',
-  listAdaptationRunSummaries: '/reviews',
-  getAdaptationRun: 'own',
-  saveAdaptationRun: '/reviews',
-  onAdaptationRunSaved: 'event',
-  deleteAdaptationRun: 'own',
-  listAdaptationCheckpoints: 'own',
-  saveAdaptationCheckpoint: '/reviews',
-  deleteAdaptationCheckpoints: 'own',
-  submitAdaptationDeconstructionCloudPackage: '/corpus',
-  downloadAdaptationDeconstructionCloudPackage: '/corpus',
-  pickReferenceNovelFiles: 'own',
-  importReferenceNovel: 'own',
-  importReferenceNovelBatch: 'own',
-  importReferenceEpisodeOutline: 'own',
-  cancelReferenceNovelBook: '/corpus',
-  readReferenceNovelText: 'own',
-  onReferenceImportProgress: 'event',
-  fetchDeconstructionCloudCatalog: '/corpus',
-  submitDeconstructionCloudPackage: '/corpus',
-  downloadDeconstructionCloudPackage: '/corpus',
-  downloadDeconstructionOriginal: 'own',
-  deleteDeconstructionCloudBook: 'own',
-} as const satisfies Fates
-
-/** Files that leave the studio or come into it. */
-const archives = {
-  exportProjectArchive: 'own',
-  inspectProjectArchive: 'own',
-  importProjectArchive: 'own',
-  exportJson: 'own',
-  importJson: 'own',
-  backUpBeforeImport: '/archives',
-  importChapterText: 'own',
-  importOutlineText: 'own',
-  exportText: 'own',
-  exportChapterTxt: 'own',
-  exportChapterDocx: 'own',
-  exportPerformanceDiagnostics: 'own',
-  exportAiRunLogs: 'own',
-  exportImages: 'own',
-  exportCharacterAssets: 'own',
-  listArchiveMigrations: 'own',
-  isArchiveMigrationSpaceCurrent: 'own',
-  onArchiveMigrationSessionReset: 'own',
-  uploadArchiveMigration: 'own',
-  commitArchiveMigration: 'own',
-  cancelArchiveMigration: 'own',
-  importLegacyWebArchive: 'own',
-  getLegacyWebArchiveImportState: 'own',
-  resolveLegacyWebArchiveImportUncertain: 'own',
-  acknowledgeLegacyWebArchiveImportSucceeded: 'own',
-} as const satisfies Fates
-
-/** Characters, scenes and props out of the text. */
-const extraction = {
-  assetExtraction: 'own',
-  readCoReadingSource: 'absent',
-  runCoReading: 'absent',
-  writeCoReadingCards: 'absent',
-  listCoReading: 'own',
-  getCoReading: 'own',
-  mutateCoReading: 'own',
-  onAssetExtractionProgress: 'event',
-} as const satisfies Fates
-
-/** The team cloud, its production board, Feishu, the market, and the service that watches videos. */
-const services = {
   getWorkspaceCloudSyncOverview: '/workspace',
-  getWorkspaceCloudSyncLogs: 'own',
   listWaitingDocuments: '/workspace',
   readUnsharedWork: '/workspace',
-  getWorkspaceCloudConflicts: 'own',
   scheduleWorkspaceCloudSync: '/workspace',
   runWorkspaceCloudAutoSync: '/workspace',
   getWorkspaceCloudProjectPreviews: '/workspace',
   importLocalCloudProject: '/workspace',
   pullWorkspaceCloudProject: '/workspace',
   pullWorkspaceCloudChanges: '/workspace',
-  pushWorkspaceCloudPatches: 'own',
   resolveWorkspaceCloudConflict: '/workspace',
   resolveWorkspaceCloudProjectConflicts: '/workspace',
   pauseWorkspaceCloudSync: '/workspace',
   resumeWorkspaceCloudSync: '/workspace',
   resetWorkspaceCloudProject: '/workspace',
-  getWorkspaceCloudProjectHistories: 'own',
   restoreWorkspaceCloudProjectHistory: '/workspace',
   archiveWorkspaceCloudProject: '/workspace',
   unarchiveWorkspaceCloudProject: '/workspace',
-  onWorkspaceCloudSyncStatus: 'event',
-  teamProductionBoard: 'own',
+  getDataWarnings: '/workspace',
+  dismissDataWarning: '/workspace',
+  answerSkillScript: '/ai',
+  withdrawChapterState: '/ai',
+  saveCharacterAssetImage: '/assets',
+  saveSceneAssetImage: '/assets',
+  savePropAssetImage: '/assets',
+  saveEpisodeTemporaryAssetImage: '/assets',
+  queueWorkspaceImageEntityOperation: '/assets',
+  publishWorkspaceImageCandidate: '/assets',
+  listRunningImageTasks: '/assets',
+  saveAssetImage: '/assets',
+  copyProjectAssets: '/assets',
+  renderBlockingMapImage: '/assets',
+  materializeAssetLibraryMedia: '/assets',
+  saveVisualStyleReferenceImage: '/assets',
+  deleteVisualStyleReferenceImages: '/assets',
+  saveLocalChapterReviewBatch: '/reviews',
+  saveLocalChapterReviewCheckpoint: '/reviews',
+  deleteLocalChapterReviewCheckpoint: '/reviews',
+  updateLocalChapterReviewDiagnostic: '/reviews',
+  listAdaptationRunSummaries: '/reviews',
+  saveAdaptationRun: '/reviews',
+  saveAdaptationCheckpoint: '/reviews',
+  updateRemoteProjectSkills: '/skills',
+  submitAdaptationDeconstructionCloudPackage: '/corpus',
+  downloadAdaptationDeconstructionCloudPackage: '/corpus',
+  cancelReferenceNovelBook: '/corpus',
+  fetchDeconstructionCloudCatalog: '/corpus',
+  submitDeconstructionCloudPackage: '/corpus',
+  downloadDeconstructionCloudPackage: '/corpus',
+  backUpBeforeImport: '/archives',
   teamProductionWorkItemCreate: '/team-production',
   teamProductionWorkItemUpdate: '/team-production',
   teamProductionLeaseAcquire: '/team-production',
@@ -282,140 +75,57 @@ const services = {
   teamProductionDraftSave: '/team-production',
   teamProductionRevisionCreate: '/team-production',
   teamProductionRevisionPublish: '/team-production',
-  teamProductionComments: 'own',
   teamProductionCommentCreate: '/team-production',
   teamProductionCommentUpdate: '/team-production',
   teamProductionFinalReviewCreate: '/team-production',
   teamProductionFinalReviewDecide: '/team-production',
-  teamProductionMembers: 'own',
   teamProductionMemberUpdate: '/team-production',
-  onTeamProductionEvent: 'event',
-  getFeishuAuthSession: 'own',
-  startFeishuAuth: 'own',
-  getFeishuAuthResult: 'own',
-  logoutFeishuAuth: 'own',
-  getFeishuPublishingStatus: 'own',
-  bindFeishuPublishingBase: 'own',
-  unbindFeishuPublishingBase: 'own',
-  publishFeishuGraphAssets: 'own',
-  importFeishuAssets: 'own',
-  onFeishuPublishingProgress: 'event',
-  onFeishuAssetImportProgress: 'event',
-  pickVideoFiles: 'own',
-  createVideoAnalysisUploads: 'own',
-  listVideoAnalysisArchives: 'own',
-  createVideoAnalysisArchive: 'own',
-  renameVideoAnalysisArchive: 'own',
-  deleteVideoAnalysisArchive: 'own',
-  submitVideoAnalysisJobs: 'own',
-  listVideoAnalysisJobs: 'own',
-  cancelVideoAnalysisJob: 'own',
-  scanMarketRank: 'absent',
-  analyzeMarketNovel: 'absent',
-  retryMarketAnalysis: 'absent',
-  listMarketNovels: 'own',
-  getMarketNovelDetail: 'own',
-  onMarketPipelineProgress: 'event',
-  fetchFanqieTrends: 'own',
-  getIpMonitorState: 'absent',
-  queryIpReport: 'absent',
-  saveIpMonitorSettings: 'absent',
-  runIpMonitor: 'absent',
-  cancelIpMonitor: 'absent',
-  loginIpMonitor: 'absent',
-  exportIpReport: 'absent',
-  onIpMonitorProgress: 'event',
-} as const satisfies Fates
+} as const satisfies { readonly [Member in RequestMember]?: `/${string}` }
 
-/** Storyboards, and the canvas that shows them. */
-const storyboards = {
-  openVqCanvas: 'own',
-  reserveCanvasWindow: 'own',
-  closeVqCanvas: 'own',
-  injectVqCanvasStoryboard: 'own',
-  readCloudCanvas: 'own',
-  uploadJobMedium: 'own',
-  claimExternalJob: 'own',
-  readExternalJob: 'own',
-  listVqCanvasOrders: 'absent',
-  getVqCanvasStatus: 'absent',
-  bootstrapVqCanvas: 'absent',
-  submitVqCanvasTask: 'absent',
-  getVqCanvasBalance: 'absent',
-  getJimengLocalStatus: 'absent',
-  saveAndValidateJimengLocal: 'absent',
-  validateJimengLocal: 'absent',
-  clearJimengLocal: 'absent',
-  getVqCanvasJimengStatus: 'absent',
-  saveAndValidateVqCanvasJimeng: 'absent',
-  validateVqCanvasJimeng: 'absent',
-  clearVqCanvasJimeng: 'absent',
-  showVqCanvasItemInFolder: 'absent',
-  onVqCanvasEvent: 'event',
-  makeEpisodeStoryboard: 'absent',
-  listStoryboards: 'own',
-  getStoryboard: 'own',
-  mutateStoryboard: 'own',
-  onEpisodeStoryboardProgress: 'event',
-} as const satisfies Fates
+/** The page learns that only the desktop can do it. */
+type DesktopMember =
+  | 'readChapterAssetAssociations'
+  | 'askWritingModel'
+  | 'readCoReadingSource'
+  | 'runCoReading'
+  | 'writeCoReadingCards'
+  | 'scanMarketRank'
+  | 'analyzeMarketNovel'
+  | 'retryMarketAnalysis'
+  | 'getIpMonitorState'
+  | 'queryIpReport'
+  | 'saveIpMonitorSettings'
+  | 'runIpMonitor'
+  | 'cancelIpMonitor'
+  | 'loginIpMonitor'
+  | 'exportIpReport'
+  | 'listVqCanvasOrders'
+  | 'getVqCanvasStatus'
+  | 'bootstrapVqCanvas'
+  | 'submitVqCanvasTask'
+  | 'getVqCanvasBalance'
+  | 'getJimengLocalStatus'
+  | 'saveAndValidateJimengLocal'
+  | 'validateJimengLocal'
+  | 'clearJimengLocal'
+  | 'getVqCanvasJimengStatus'
+  | 'saveAndValidateVqCanvasJimeng'
+  | 'validateVqCanvasJimeng'
+  | 'clearVqCanvasJimeng'
+  | 'showVqCanvasItemInFolder'
+  | 'makeEpisodeStoryboard'
+  | 'setZoomFactor'
+  | 'readKeptLists'
+  | 'writeKeptList'
+  | 'confirmFlush'
+  | 'checkUpdate'
+  | 'getUpdateStatus'
+  | 'installUpdate'
+  | 'getStorageOverview'
+  | 'cleanupStorage'
+  | 'openStorageFolder'
+  | 'longTextDecomposition'
+  | 'decomposition'
 
-/** The page itself, and what needs the author's own machine. */
-const shell = {
-  openExternalUrl: 'own',
-  reportRendererError: 'own',
-  recordPerformanceEvents: 'own',
-  setZoomFactor: 'absent',
-  readKeptLists: 'absent',
-  writeKeptList: 'absent',
-  confirmFlush: 'absent',
-  onFlushRequest: 'event',
-  getDataWarnings: '/workspace',
-  dismissDataWarning: '/workspace',
-  checkUpdate: 'absent',
-  getUpdateStatus: 'absent',
-  installUpdate: 'absent',
-  onDataWarnings: 'event',
-  onUpdateEvent: 'event',
-  getStorageOverview: 'absent',
-  cleanupStorage: 'absent',
-  openStorageFolder: 'absent',
-  onStorageProgress: 'event',
-  longTextDecomposition: 'absent',
-  onLongTextDecompositionProgress: 'event',
-  decomposition: 'absent',
-  onDecompositionProgress: 'event',
-  onDecompositionAssetsChanged: 'event',
-} as const satisfies Fates
-
-/** The page tells by it that it is in a browser. */
-const platform = { platform: 'own' } as const satisfies Fates
-
-const FAMILIES = { account, writing, ai, media, knowledge, archives, extraction, storyboards, services, shell }
-
-export const WEB_MEMBERS: { readonly [Member in keyof WebApi]: FateOf<Member> } = {
-  ...platform,
-  ...account,
-  ...writing,
-  ...ai,
-  ...media,
-  ...knowledge,
-  ...archives,
-  ...extraction,
-  ...storyboards,
-  ...services,
-  ...shell,
-}
-
-export type Family = keyof typeof FAMILIES
-
-type OwnMember<F extends Family> = {
-  [Member in keyof (typeof FAMILIES)[F]]: (typeof FAMILIES)[F][Member] extends 'own' ? Member : never
-}[keyof (typeof FAMILIES)[F]]
-
-/** What the module of a family has to provide. */
-export type MembersOf<F extends Family> = Pick<WebApi, OwnMember<F> & keyof WebApi>
-
-/** Which channels a path may reach. */
-export function actionsOf(path: string): ReadonlySet<string> {
-  return new Set(Object.entries(WEB_MEMBERS).flatMap(([member, fate]) => (fate === path ? [member] : [])))
-}
+/** Any page may listen to the host's events, which arrive over the realtime stream. */
+export type OwnMembers = Omit<PlatformApi & WebEditionApi, keyof typeof HOST_ACTIONS | DesktopMember | EventMember>

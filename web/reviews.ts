@@ -2,33 +2,14 @@ import { trimmedText } from '@shared/values'
 import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
 import { createReads } from './core/reads'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'knowledge'>,
-  | 'getLocalChapterReview'
-  | 'saveLocalChapterReview'
-  | 'deleteLocalChapterReview'
-  | 'getLocalChapterReviewBatch'
-  | 'getLatestLocalChapterReviewBatch'
-  | 'getLatestLocalDeepChapterReviewBatch'
-  | 'getUnfinishedLocalDeepChapterReviewBatch'
-  | 'getUndecidedLocalDeepChapterReviewBatch'
-  | 'getLocalChapterReviewCheckpoint'
-  | 'listLocalChapterReviewCheckpoints'
-  | 'listAdaptationRuns'
-  | 'getAdaptationRun'
-  | 'deleteAdaptationRun'
-  | 'listAdaptationCheckpoints'
-  | 'deleteAdaptationCheckpoints'
->
+import type { WebMembers } from './members'
 
 const path = '/reviews'
 const OF_CHAPTER = { path, needs: ['projectId', 'chapterId'] }
 const OF_RUN = { path, needs: ['runId'] }
 
 /** Records of finished and half-finished work on texts. */
-export function createReviewMembers(context: WebContext): Members {
+export function createReviewMembers(context: WebContext) {
   const { read, remove } = createReads(context)
   const orNull = { orNull: true }
 
@@ -71,5 +52,5 @@ export function createReviewMembers(context: WebContext): Members {
     listAdaptationCheckpoints: ({ runId }) => read({ ...OF_RUN, fields: { kind: 'adaptation-checkpoints', runId } }),
     deleteAdaptationCheckpoints: ({ runId }) =>
       remove({ ...OF_RUN, fields: { kind: 'adaptation-checkpoints', runId } }, { deletedCount: 0 }),
-  }
+  } satisfies WebMembers
 }

@@ -1,15 +1,16 @@
+import type { PlatformApi } from '@shared/channels'
 import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
 import { createReads } from './core/reads'
 import { createFeishuMembers } from './feishu'
 import { createMarketMembers } from './market'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 import { createVideoAnalysisMembers } from './video-analysis'
 
 export function createServiceMembers(
   context: WebContext,
-  { flushWorkspaceMutations }: Pick<MembersOf<'writing'>, 'flushWorkspaceMutations'>,
-): MembersOf<'services'> {
+  { flushWorkspaceMutations }: Pick<PlatformApi, 'flushWorkspaceMutations'>,
+) {
   const { request, required, captureFence, isFenceValid, staleResult } = context
   const { read } = createReads(context)
   const needs = ['projectId']
@@ -46,5 +47,5 @@ export function createServiceMembers(
     teamProductionBoard: ({ projectId }) => read(readBoard('board', { projectId })),
     teamProductionComments: ({ projectId, revisionId }) => read(readBoard('comments', { projectId, revisionId })),
     teamProductionMembers: ({ projectId }) => read(readBoard('members', { projectId })),
-  }
+  } satisfies WebMembers
 }

@@ -1,11 +1,11 @@
 import { isOneOf } from '@shared/values'
 import type { WebContext } from './core/context'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 
 const REPORTS_PER_WINDOW = 10
 const REPORT_WINDOW_MS = 60_000
 
-export function createShellMembers(context: WebContext): MembersOf<'shell'> {
+export function createShellMembers(context: WebContext) {
   const { request, openExternalUrl, recordPerformanceEvents, failed } = context
   const reports = { windowStart: Number.NEGATIVE_INFINITY, count: 0 }
 
@@ -29,5 +29,5 @@ export function createShellMembers(context: WebContext): MembersOf<'shell'> {
       })
       return { success: true }
     },
-  }
+  } satisfies WebMembers
 }

@@ -2,12 +2,7 @@ import type { AnswerOf } from '@shared/channels'
 import { asRecord, asText, isOneOf, recordList, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import type { WebContext } from './core/context'
 import { pickScopedBrowserFiles } from './files/choose-files'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'knowledge'>,
-  'scanProjectSkills' | 'getProjectSkillsContext' | 'importProjectSkillsPackage'
->
+import type { WebMembers } from './members'
 
 const SKILLS = '/api/vq-web/skills'
 
@@ -41,8 +36,8 @@ function mergeRuntime(skills: UnknownRecord[], runtime: UnknownRecord[]): Unknow
   return [...merged.values()]
 }
 
-export function createSkillMembers(context: WebContext): Members {
-  const { request, rawRequest, readRawJson, captureFence, assertFence } = context
+export function createSkillMembers(context: WebContext) {
+  const { request, rawRequest, readRawJson, captureFence } = context
   const { dataOf, failed, failure, queryString } = context
 
   return {
@@ -92,10 +87,7 @@ export function createSkillMembers(context: WebContext): Members {
       const projectId = trimmedText(id)
       const fence = captureFence()
       try {
-        const { files, error } = await pickScopedBrowserFiles(context, fence, { accept: '.zip,.skill,application/zip' })
-        if (error) throw new Error(error)
-        assertFence(fence)
-        const [file] = files
+        const [file] = await pickScopedBrowserFiles(context, fence, { accept: '.zip,.skill,application/zip' })
         if (!file) return { success: true, canceled: true, importedSkillIds: [], message: '' }
         const body = new FormData()
         body.append('file', file)
@@ -112,5 +104,5 @@ export function createSkillMembers(context: WebContext): Members {
         return { canceled: false, ...failed(error) }
       }
     },
-  }
+  } satisfies WebMembers
 }

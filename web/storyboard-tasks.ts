@@ -1,4 +1,3 @@
-import type { WebEditionApi } from '@shared/channels/web-edition'
 import {
   confirmsStoryboardMutation,
   type StoryboardMutation,
@@ -9,13 +8,12 @@ import { isOneOf } from '@shared/values'
 import type { WebContext } from './core/context'
 import type { Fence } from './core/session-scope'
 import { createTaskService } from './core/task-service'
-
-type StoryboardTaskMembers = Pick<WebEditionApi, 'listStoryboards' | 'getStoryboard' | 'mutateStoryboard'>
+import type { WebMembers } from './members'
 
 /** The forms of the answers, which only those who use the service need. */
 const forms = () => import('@shared/storyboard-tasks/protocol')
 
-export function createStoryboardTaskMembers(context: WebContext): StoryboardTaskMembers {
+export function createStoryboardTaskMembers(context: WebContext) {
   const { captureFence, isFenceValid, queryString, staleResult } = context
   const ask = createTaskService(context, {
     path: '/api/vq-web/storyboards',
@@ -83,5 +81,5 @@ export function createStoryboardTaskMembers(context: WebContext): StoryboardTask
       }
       return sendTask(mutation, { fence, change: mutation }, (task) => confirmsStoryboardMutation(task, mutation))
     },
-  }
+  } satisfies WebMembers
 }

@@ -1,7 +1,8 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { safeCanvasLaunchPath } from './canvas/launch-path'
+import { createCanvasMembers } from './canvas/members'
 import { createWebContext } from './core/context'
-import { createStoryboardMembers } from './storyboards'
+import { createStoryboardTaskMembers } from './storyboard-tasks'
 
 const TASK = {
   ...{ protocol: 'vq-storyboard-v1', id: 't1', chapterId: 'c1', operationId: 'first', lastOperationId: 'op' },
@@ -10,7 +11,7 @@ const TASK = {
 const RETRY = { action: 'retry', projectId: 'p1', chapterId: 'c1', taskId: 't1', operationId: 'op' } as const
 
 const answering = (status: number, body: object) =>
-  createStoryboardMembers(createWebContext({ fetchImpl: async () => Response.json(body, { status }) }))
+  createWebContext({ fetchImpl: async () => Response.json(body, { status }) })
 
 const MISMATCH = '云端分镜响应无法核对'
 
@@ -22,7 +23,10 @@ it.each([
   [404, { success: false, error: '没有' }, { error: '没有', accessLost: true }],
   [500, { success: false, error: '故障' }, { error: '故障', unknown: true }],
 ])('takes an answer of %i with %j for %j', async (status, body, outcome) => {
-  expect(await answering(status, body).mutateStoryboard(RETRY)).toEqual({ success: false, ...outcome })
+  expect(await createStoryboardTaskMembers(answering(status, body)).mutateStoryboard(RETRY)).toEqual({
+    success: false,
+    ...outcome,
+  })
 })
 
 it.each([
@@ -49,7 +53,7 @@ it('hears of the canvas that it has opened, and of nothing after a change of acc
     fetchImpl: async () => Response.json({ success: true, result: { projectId: 'p1', chapterId: 'c1' } }),
     createBroadcastChannel: () => (channel = new TestChannel()) as unknown as BroadcastChannel,
   })
-  const members = createStoryboardMembers(context)
+  const members = createCanvasMembers(context)
   vi.spyOn(window, 'open').mockReturnValue({ close() {} } as Window)
   onTestFinished(() => void vi.restoreAllMocks())
   const heard = vi.fn()
@@ -79,7 +83,7 @@ it('takes the canvas window in the click itself, as a browser opens none at the 
   const opened = { location: { href: 'about:blank' }, document: { title: '' }, close: vi.fn() }
   const open = vi.spyOn(window, 'open').mockReturnValue(opened as unknown as Window)
   onTestFinished(() => void vi.restoreAllMocks())
-  const members = answering(200, { success: true, result: { projectId: 'p1', chapterId: 'c1' } })
+  const members = createCanvasMembers(answering(200, { success: true, result: { projectId: 'p1', chapterId: 'c1' } }))
   const release = members.reserveCanvasWindow()
   await members.openVqCanvas({ projectId: 'p1', chapterId: 'c1' })
   expect(open.mock.calls.map(([address]) => address)).toEqual(['', expect.stringContaining('chapterId=c1')])

@@ -6,22 +6,9 @@ import type { VideoUploadReceipt } from '@shared/video-analysis/types'
 import type { WebContext } from './core/context'
 import type { Fence } from './core/session-scope'
 import { pickStagedFiles } from './files/pick-staged'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 import { getWebBillingProjectContext } from './transport/billing'
 import type { WebResult } from './transport/http-error'
-
-type Members = Pick<
-  MembersOf<'services'>,
-  | 'pickVideoFiles'
-  | 'createVideoAnalysisUploads'
-  | 'listVideoAnalysisArchives'
-  | 'createVideoAnalysisArchive'
-  | 'renameVideoAnalysisArchive'
-  | 'deleteVideoAnalysisArchive'
-  | 'submitVideoAnalysisJobs'
-  | 'listVideoAnalysisJobs'
-  | 'cancelVideoAnalysisJob'
->
 
 const ROOT = '/api/desktop/video-analysis'
 const JOBS = `${ROOT}/jobs`
@@ -31,7 +18,7 @@ const VIDEO = 'video/mp4'
 const readPayload = (payload: unknown) => asRecord(typeof payload === 'string' ? JSON.parse(payload) : payload)
 
 /** The service that watches videos belongs to the cloud, and takes them from the browser itself. */
-export function createVideoAnalysisMembers(context: WebContext): Members {
+export function createVideoAnalysisMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, runLong, captureFence, isFenceValid, stagedBrowserFiles } = context
   const { dataOf, failed, failure, ok, required, staleResult, queryString } = context
 
@@ -164,5 +151,5 @@ export function createVideoAnalysisMembers(context: WebContext): Members {
     createVideoAnalysisArchive: change<'createVideoAnalysisArchive'>('create-archive'),
     renameVideoAnalysisArchive: change<'renameVideoAnalysisArchive'>('rename-archive'),
     deleteVideoAnalysisArchive: change<'deleteVideoAnalysisArchive'>('delete-archive'),
-  }
+  } satisfies WebMembers
 }

@@ -7,17 +7,7 @@ import type { WebContext } from './core/context'
 import { orderError } from './core/lost-orders'
 import { pickScopedBrowserFiles } from './files/choose-files'
 import { downloadBrowserPath, resolveExportDownloadPath } from './files/downloads'
-import type { MembersOf } from './members'
-
-type Members = Pick<
-  MembersOf<'media'>,
-  | 'generateCharacterVoice'
-  | 'uploadCharacterVoice'
-  | 'readCharacterVoice'
-  | 'saveCharacterVoice'
-  | 'restoreCharacterVoice'
-  | 'deleteCharacterVoice'
->
+import type { WebMembers } from './members'
 
 const VOICES = '/api/vq-web/voices'
 
@@ -38,9 +28,9 @@ function readVoices(data: unknown, made: 'generatedVoiceReference' | 'uploadedVo
   return { voiceReference, voiceReferenceHistory, added }
 }
 
-export function createVoiceMembers(context: WebContext): Members {
-  const { request, rawRequest, readRawJson, runLong, captureFence, isFenceValid } = context
-  const { dataOf, failed, failure, required, staleResult, queryString } = context
+export function createVoiceMembers(context: WebContext) {
+  const { request, rawRequest, readRawJson, runLong, captureFence } = context
+  const { dataOf, failed, failure, required, queryString } = context
 
   const addressOf = ({ projectId, characterId, voiceId }: UnknownRecord) =>
     `${VOICES}?${queryString({ projectId, characterId, voiceId })}`
@@ -83,17 +73,14 @@ export function createVoiceMembers(context: WebContext): Members {
 
     async uploadCharacterVoice(payload) {
       const fence = captureFence()
-      const { files, error } = await pickScopedBrowserFiles(context, fence, { accept: 'audio/*' })
-      if (error) return { canceled: false, ...failed(error) }
-      if (!isFenceValid(fence)) return { canceled: false, ...staleResult() }
-      const [file] = files
-      if (!file) return { success: true, canceled: true } as AnswerOf<'uploadCharacterVoice'>
-      const projectId = asText(payload.projectId)
-      const body = new FormData()
-      body.append('file', file)
-      body.append('projectId', projectId)
-      body.append('characterId', asText(payload.characterId))
       try {
+        const [file] = await pickScopedBrowserFiles(context, fence, { accept: 'audio/*' })
+        if (!file) return { success: true, canceled: true } as AnswerOf<'uploadCharacterVoice'>
+        const projectId = asText(payload.projectId)
+        const body = new FormData()
+        body.append('file', file)
+        body.append('projectId', projectId)
+        body.append('characterId', asText(payload.characterId))
         const response = await rawRequest(VOICES, { method: 'POST', body, projectId }, fence)
         if (!response.ok) return failed(`HTTP ${response.status}`)
         const voices = readVoices(dataOf(await readRawJson(response, fence)), 'uploadedVoiceReference')
@@ -101,7 +88,7 @@ export function createVoiceMembers(context: WebContext): Members {
         const { added, ...stored } = voices
         return { success: true, canceled: false, ...stored, uploadedVoiceReference: added }
       } catch (cause) {
-        return failed(cause)
+        return { canceled: false, ...failed(cause) }
       }
     },
 
@@ -129,5 +116,5 @@ export function createVoiceMembers(context: WebContext): Members {
       const answer = await request(addressOf({ ...payload }), 'DELETE', undefined, payload.projectId)
       return answer.ok ? storedVoices(answer.data) : failure(answer)
     },
-  }
+  } satisfies WebMembers
 }

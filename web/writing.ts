@@ -16,7 +16,7 @@ import { isRevision } from './drafts/records'
 import { createDraftRestoring } from './drafts/restoring'
 import { stageRecords } from './drafts/unsaved-records'
 import { createWorkspaceLoading, WORKSPACE } from './loading'
-import type { MembersOf } from './members'
+import type { WebMembers } from './members'
 import { createRealtimeMembers } from './realtime/members'
 import type { WebResult } from './transport/http-error'
 import { LostConnectionError } from './transport/lost-connection'
@@ -27,7 +27,7 @@ function isReceipt(value: unknown): value is WorkspaceMutationReceipt {
   return Array.isArray(ids) && ids.every((id) => typeof id === 'string')
 }
 
-export function createWritingMembers(context: WebContext): MembersOf<'writing'> {
+export function createWritingMembers(context: WebContext) {
   const { request, dataOf, failed, failure, staleResult, captureFence, isFenceValid, isChanging } = context
   const drafts = createLocalDrafts(context)
   const readChapter = createChapterReads(context)
@@ -155,5 +155,5 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
     },
     // It runs at every edit; the works travel with their saves.
     publishWorkspaceSync: async () => ({ success: true }),
-  }
+  } satisfies WebMembers
 }

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { sniffImageMime } from '@main/support/media-types'
 import type { CloudImageOutput } from '@shared/ai/image-generation'
 import { isUntakenStatus } from '@shared/ai/line-faults'
-import { abortable, deferred } from '@shared/async/waits'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { errorMessage, nowIso } from '@shared/values'
 import type { Handover } from '../handover'
+import { createHold } from '../hold'
 import { Refusal } from '../http'
 import type { TaskEvents } from '../task-events'
 import type { ImageOrder } from './order'
@@ -23,17 +23,6 @@ interface ImageOutcome {
   revisedPrompt?: string
 }
 
-interface ImageSwitches {
-  /** 'task' answers 202 and finishes by an event; 'now' answers with the picture, 'address' with where it lies. */
-  delivery: 'task' | 'now' | 'address'
-  /** How many orders were really carried out: what the maker's cloud would bill. */
-  billed: number
-  /** Decides how the next order ends. */
-  queueOutcome(outcome: ImageOutcome): void
-  /** Keeps the orders that arrive from now on unfinished, until the returned function is called. */
-  hold(): () => void
-}
-
 export type ImageJobs = ReturnType<typeof createImageJobs>
 
 /** What becomes of a task. */
@@ -46,21 +35,20 @@ export function createImageJobs(store: ImageTaskStore, painter: Painter, events:
   const outcomes: ImageOutcome[] = []
   const running = new Map<string, Promise<void>>()
   const stopping = new AbortController()
-  let held = Promise.resolve()
+  const { hold, passed } = createHold()
 
-  const switches: ImageSwitches = {
-    delivery: 'task',
+  const switches = {
+    /** 'task' answers 202 and finishes by an event; 'now' answers with the picture, 'address' with where it lies. */
+    delivery: 'task' as 'task' | 'now' | 'address',
+    /** How many orders were really carried out: what the maker's cloud would bill. */
     billed: 0,
-    queueOutcome: (outcome) => void outcomes.push(outcome),
-    hold() {
-      const { promise, resolve } = deferred()
-      held = promise
-      return resolve
-    },
+    /** Decides how the next order ends. */
+    queueOutcome: (outcome: ImageOutcome) => void outcomes.push(outcome),
+    hold,
   }
 
   async function paint(task: ImageTask, order: ImageOrder, outcome: ImageOutcome): Promise<ImageTask['result']> {
-    await abortable(held, stopping.signal)
+    await passed(stopping.signal)
     if (outcome.error) throw new Refusal(502, outcome.error)
     const outputs: CloudImageOutput[] = []
     let { revisedPrompt } = outcome

@@ -3,7 +3,7 @@ import type { CloudBalanceSnapshot } from '@shared/cloud/types'
 import { asText, trimmedText } from '@shared/values'
 import { type Accounts, describeAccount } from '../accounts'
 import { Refusal } from '../http'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 
 /** The local cloud bills nothing. */
 const FREE_OF_CHARGE: CloudBalanceSnapshot = {
@@ -65,11 +65,7 @@ export function accountRoutes(accounts: Accounts): Route[] {
         await answer.json({})
       },
     },
-    {
-      method: 'GET',
-      path: '/api/desktop/auth/me',
-      handle: ({ answer }, account) => answer.json(describeAccount(account)),
-    },
-    { method: 'GET', path: '/api/user/balance', handle: ({ answer }) => answer.json(FREE_OF_CHARGE) },
+    route('GET', '/api/desktop/auth/me', ({ answer }, account) => answer.json(describeAccount(account))),
+    route('GET', '/api/user/balance', ({ answer }) => answer.json(FREE_OF_CHARGE)),
   ]
 }

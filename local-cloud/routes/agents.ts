@@ -4,7 +4,7 @@ import type { CloudModelLists } from '@shared/cloud/types'
 import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { Refusal } from '../http'
 import { loopbackUrl } from '../listen'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 import type { WritingResponder } from './writing'
 
 const PROXY_PATH = '/api/desktop/agents/codex'
@@ -31,14 +31,10 @@ export function agentRoutes(models: CloudModelLists, respond: WritingResponder, 
   }
 
   return [
-    {
-      method: 'POST',
-      path: '/api/desktop/agents/bootstrap',
-      async handle({ request: { body, port }, answer }) {
-        const { modelKey } = asRecord(asRecord(body.selections).codex)
-        await answer.json({ agents: { codex: { ...openLine(trimmedText(modelKey), port), ...changes } } })
-      },
-    },
+    route('POST', '/api/desktop/agents/bootstrap', async ({ request: { body, port }, answer }) => {
+      const { modelKey } = asRecord(asRecord(body.selections).codex)
+      await answer.json({ agents: { codex: { ...openLine(trimmedText(modelKey), port), ...changes } } })
+    }),
     {
       method: 'POST',
       path: `${PROXY_PATH}/responses`,

@@ -1,7 +1,7 @@
 import { wavDurationSeconds } from '@main/voices/audio'
 import { asRecord, errorMessage } from '@shared/values'
 import { readSpeechOrder, type Speaker } from '../audio/speaker'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 
 const STOPPED = '生成在中途停止，这段声音没有收到，请重新生成'
 const CODES = { badRequest: 1001, modelFailed: 2001 }
@@ -17,5 +17,5 @@ export function audioRoutes(speaker: Speaker): Route[] {
     return answer.json(outcome, outcome.code ? 502 : 200)
   }
 
-  return [{ method: 'POST', path: '/api/desktop/audio/generate', handle: generate }]
+  return [route('POST', '/api/desktop/audio/generate', generate)]
 }

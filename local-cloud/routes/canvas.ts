@@ -2,7 +2,7 @@ import { asRecord, type UnknownRecord } from '@shared/values'
 import { readSpeechOrder, type Speaker } from '../audio/speaker'
 import type { CanvasUploads } from '../canvas/uploads'
 import { Refusal } from '../http'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 import type { Account } from '../state'
 
 const CANVAS_API = '/api/desktop/canvas-pro/api'
@@ -31,9 +31,9 @@ export function canvasRoutes(catalog: UnknownRecord, uploads: CanvasUploads, spe
   }
 
   return [
-    { method: 'GET', path: `${CANVAS_API}/config`, handle: ({ answer }) => answer.json(catalog) },
+    route('GET', `${CANVAS_API}/config`, ({ answer }) => answer.json(catalog)),
     { method: 'POST', path: `${CANVAS_API}/upload`, maxBytes: MAX_UPLOAD_BYTES, handle: upload },
-    { method: 'GET', path: `${CANVAS_API}/v2/assets/:id`, handle: locate },
-    { method: 'POST', path: `${CANVAS_API}/v2/proxy/audio`, handle: speak },
+    route('GET', `${CANVAS_API}/v2/assets/:id`, locate),
+    route('POST', `${CANVAS_API}/v2/proxy/audio`, speak),
   ]
 }

@@ -6,7 +6,7 @@ import type { DeconstructionCatalogEntry } from '@shared/reference-library/cloud
 import { asRecord, nowIso, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import type { BookShelf } from '../deconstruction/shelf'
 import { Refusal } from '../http'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 
 const ROOT = '/api/deconstruction'
 
@@ -47,50 +47,30 @@ function describe(pack: UnknownRecord, packageSize: number): DeconstructionCatal
 /** The library of taken-apart works, which is the same for all accounts. */
 export function deconstructionRoutes(shelf: BookShelf): Route[] {
   return [
-    {
-      method: 'GET',
-      path: `${ROOT}/catalog`,
-      handle: ({ answer }, account) => answer.json({ catalog: shelf.list(account.id) }),
-    },
-    {
-      method: 'POST',
-      path: `${ROOT}/submissions`,
-      async handle({ request: { form }, answer }, account) {
-        const bytes = await bytesOf(form, 'package')
-        const pack = asRecord(parseJson(bytes?.toString()))
-        if (!bytes || !trimmedText(pack.cloudBookId)) throw new Refusal(400, '上传内容不是拆书包')
-        const original = await bytesOf(form, 'original')
-        const entry = describe(pack, bytes.length)
-        await shelf.publish(account.id, { entry, package: bytes, original })
-        const { cloudBookId } = entry
-        await answer.json({ cloudBookId, contentHash: pack.contentHash, originalUploaded: original !== undefined })
-      },
-    },
-    {
-      method: 'GET',
-      path: `${ROOT}/books/:id/package`,
-      async handle({ params: { id = '' }, answer }) {
-        const bytes = await shelf.readPackage(id)
-        if (!bytes) throw new Refusal(404, '拆书包文件已丢失')
-        await answer.send(200, 'application/json; charset=utf-8', bytes)
-      },
-    },
-    {
-      method: 'POST',
-      path: `${ROOT}/books/:id/original-token`,
-      async handle({ params: { id = '' }, answer }) {
-        const bytes = await shelf.readOriginal(id)
-        if (!bytes) throw new Refusal(404, '这个拆书包没有附带原文')
-        await answer.json({ content: bytes.toString() })
-      },
-    },
-    {
-      method: 'DELETE',
-      path: `/api/admin/deconstruction/books/:id`,
-      async handle({ params: { id = '' }, answer }, account) {
-        await shelf.takeDown(account.id, id)
-        await answer.json({ success: true })
-      },
-    },
+    route('GET', `${ROOT}/catalog`, ({ answer }, account) => answer.json({ catalog: shelf.list(account.id) })),
+    route('POST', `${ROOT}/submissions`, async ({ request: { form }, answer }, account) => {
+      const bytes = await bytesOf(form, 'package')
+      const pack = asRecord(parseJson(bytes?.toString()))
+      if (!bytes || !trimmedText(pack.cloudBookId)) throw new Refusal(400, '上传内容不是拆书包')
+      const original = await bytesOf(form, 'original')
+      const entry = describe(pack, bytes.length)
+      await shelf.publish(account.id, { entry, package: bytes, original })
+      const { cloudBookId } = entry
+      await answer.json({ cloudBookId, contentHash: pack.contentHash, originalUploaded: original !== undefined })
+    }),
+    route('GET', `${ROOT}/books/:id/package`, async ({ params: { id = '' }, answer }) => {
+      const bytes = await shelf.readPackage(id)
+      if (!bytes) throw new Refusal(404, '拆书包文件已丢失')
+      await answer.send(200, 'application/json; charset=utf-8', bytes)
+    }),
+    route('POST', `${ROOT}/books/:id/original-token`, async ({ params: { id = '' }, answer }) => {
+      const bytes = await shelf.readOriginal(id)
+      if (!bytes) throw new Refusal(404, '这个拆书包没有附带原文')
+      await answer.json({ content: bytes.toString() })
+    }),
+    route('DELETE', `/api/admin/deconstruction/books/:id`, async ({ params: { id = '' }, answer }, account) => {
+      await shelf.takeDown(account.id, id)
+      await answer.json({ success: true })
+    }),
   ]
 }

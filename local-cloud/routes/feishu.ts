@@ -1,5 +1,5 @@
 import { Refusal } from '../http'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 
 const ROOT = '/api/desktop/feishu'
 const NO_BRIDGE = '本地云没有连接飞书，需要换用带飞书桥接的云端。'
@@ -10,8 +10,8 @@ export function feishuRoutes(): Route[] {
   const session = { status: 'not_connected', connected: false, permissionStatus: 'not_connected', message: '' }
   const refuse = () => Promise.reject(new Refusal(503, NO_BRIDGE))
   return [
-    { method: 'GET', path: `${ROOT}/publishing/status`, handle: ({ answer }) => answer.json(status) },
-    { method: 'GET', path: `${ROOT}/auth/session`, handle: ({ answer }) => answer.json(session) },
+    route('GET', `${ROOT}/publishing/status`, ({ answer }) => answer.json(status)),
+    route('GET', `${ROOT}/auth/session`, ({ answer }) => answer.json(session)),
     ...(['GET', 'POST', 'PUT', 'DELETE'] as const).map((method) => ({ method, path: `${ROOT}/.*`, handle: refuse })),
   ]
 }

@@ -9,7 +9,7 @@ import {
 } from '@shared/humanize/request'
 import { choice, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 import { collect } from '../writing/completion'
 import type { Upstream } from '../writing/upstream'
 import { WRITING_LINES } from './models'
@@ -85,25 +85,21 @@ export function humanizeRoutes(upstream?: Upstream): Route[] {
   }
 
   return [
-    {
-      method: 'POST',
-      path: '/api/desktop/humanize',
-      async handle({ request, answer }) {
-        const { text, type, level } = request.body
-        try {
-          const rewritten = await rewrite(
-            trimmedText(text),
-            choice(type, HUMANIZE_TYPES, 'novel'),
-            Number(level),
-            answer.signal,
-          )
-          await answer.send(200, 'text/plain; charset=utf-8', rewritten)
-        } catch (error) {
-          if (!(error instanceof Refusal)) throw error
-          const code = error instanceof HumanizeRefusal ? error.code : 'UPSTREAM_ERROR'
-          await answer.json({ error: { code, message: error.message } }, error.status)
-        }
-      },
-    },
+    route('POST', '/api/desktop/humanize', async ({ request, answer }) => {
+      const { text, type, level } = request.body
+      try {
+        const rewritten = await rewrite(
+          trimmedText(text),
+          choice(type, HUMANIZE_TYPES, 'novel'),
+          Number(level),
+          answer.signal,
+        )
+        await answer.send(200, 'text/plain; charset=utf-8', rewritten)
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error
+        const code = error instanceof HumanizeRefusal ? error.code : 'UPSTREAM_ERROR'
+        await answer.json({ error: { code, message: error.message } }, error.status)
+      }
+    }),
   ]
 }

@@ -6,7 +6,7 @@ import type { ImageJobs } from '../images/jobs'
 import { readImageOrder } from '../images/order'
 import { describeImageTask, type ImageTask } from '../images/task'
 import type { ImageTaskStore } from '../images/task-store'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 import type { Account } from '../state'
 
 const PICTURES_PATH = `${IMAGE_GATEWAY_PATH}/pictures`
@@ -91,44 +91,29 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs): Route[] {
         await answer.send(200, mimeType, bytes)
       },
     },
-    {
-      method: 'GET',
-      path: '/api/tasks/:id',
-      handle: ({ params, answer }, account) =>
-        answer.json({ task: describeImageTask(requireTask(account, params.id)) }),
-    },
-    {
-      method: 'GET',
-      path: `${IMAGE_GATEWAY_PATH}/tasks`,
-      async handle({ request: { query }, answer }, account) {
-        const { page, ...cursors } = listTasks(store.ofAccount(account.id), query)
-        const tasks =
-          query.get('includePreview') === '1'
-            ? await Promise.all(page.map(describeWithPreview))
-            : page.map(describeImageTask)
-        await answer.json({ tasks, ...cursors })
-      },
-    },
-    {
-      method: 'GET',
-      path: `${IMAGE_GATEWAY_PATH}/tasks/:id/result`,
-      async handle({ request, params, answer }, account) {
-        const index = finiteNumber(request.query.get('index')) ?? 0
-        const { bytes, mimeType } = await readOutput(requireTask(account, params.id), index)
-        await answer.send(200, mimeType, bytes)
-      },
-    },
-    {
-      method: 'POST',
-      path: `${IMAGE_GATEWAY_PATH}/tasks/:id/repair`,
-      // The local cloud loses no output, so a repair only tells what is there.
-      handle({ request, params, answer }, account) {
-        const { id, projectId, result } = requireTask(account, params.id)
-        if (projectId !== asText(request.body.projectId)) throw new Refusal(404, NO_SUCH_TASK)
-        if (!result) throw new Refusal(409, '图片任务尚未成功，无法修复')
-        const { outputs } = result
-        return answer.json({ taskId: id, upstreamTaskId: id, outputCount: outputs.length, outputs })
-      },
-    },
+    route('GET', '/api/tasks/:id', ({ params, answer }, account) =>
+      answer.json({ task: describeImageTask(requireTask(account, params.id)) }),
+    ),
+    route('GET', `${IMAGE_GATEWAY_PATH}/tasks`, async ({ request: { query }, answer }, account) => {
+      const { page, ...cursors } = listTasks(store.ofAccount(account.id), query)
+      const tasks =
+        query.get('includePreview') === '1'
+          ? await Promise.all(page.map(describeWithPreview))
+          : page.map(describeImageTask)
+      await answer.json({ tasks, ...cursors })
+    }),
+    route('GET', `${IMAGE_GATEWAY_PATH}/tasks/:id/result`, async ({ request, params, answer }, account) => {
+      const index = finiteNumber(request.query.get('index')) ?? 0
+      const { bytes, mimeType } = await readOutput(requireTask(account, params.id), index)
+      await answer.send(200, mimeType, bytes)
+    }),
+    // The local cloud loses no output, so a repair only tells what is there.
+    route('POST', `${IMAGE_GATEWAY_PATH}/tasks/:id/repair`, ({ request, params, answer }, account) => {
+      const { id, projectId, result } = requireTask(account, params.id)
+      if (projectId !== asText(request.body.projectId)) throw new Refusal(404, NO_SUCH_TASK)
+      if (!result) throw new Refusal(409, '图片任务尚未成功，无法修复')
+      const { outputs } = result
+      return answer.json({ taskId: id, upstreamTaskId: id, outputCount: outputs.length, outputs })
+    }),
   ]
 }

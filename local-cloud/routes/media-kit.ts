@@ -2,7 +2,7 @@
 import { asText, finiteNumber, type UnknownRecord } from '@shared/values'
 import type { CanvasUploads } from '../canvas/uploads'
 import { Refusal } from '../http'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 import type { Account } from '../state'
 import type { VideoTasks } from '../video-tasks/jobs'
 
@@ -50,15 +50,11 @@ export function mediaKitRoutes(videos: VideoTasks, uploads: CanvasUploads): Rout
   }
 
   return [
-    { method: 'POST', path: `${MEDIA_KIT}/input-upload`, handle: open },
-    {
-      method: 'DELETE',
-      path: `${MEDIA_KIT}/input-upload`,
-      async handle(exchange, account) {
-        await uploads.remove(requireSession(exchange, account))
-        await exchange.answer.json({ success: true })
-      },
-    },
-    { method: 'POST', path: `${MEDIA_KIT}/tasks`, handle: submit },
+    route('POST', `${MEDIA_KIT}/input-upload`, open),
+    route('DELETE', `${MEDIA_KIT}/input-upload`, async (exchange, account) => {
+      await uploads.remove(requireSession(exchange, account))
+      await exchange.answer.json({ success: true })
+    }),
+    route('POST', `${MEDIA_KIT}/tasks`, submit),
   ]
 }

@@ -2,7 +2,7 @@ import { VOLCENGINE_DEFAULT_MODEL_KEY } from '@shared/cloud/model-choice'
 import type { CloudModelEntry, CloudModelLists, WritingMetadata } from '@shared/cloud/types'
 import { CLOUD_IMAGE_MODEL } from '@shared/settings/cloud-lines'
 import { SPEECH_MODEL_KEY } from '../canvas/catalog'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 import { DEFAULT_MAX_TOKENS } from '../writing/upstream-options'
 
 export const WRITING_LINES = {
@@ -68,5 +68,5 @@ export function defaultModelLists(
 /** `asKnown` tells a line as it has shown itself by now. */
 export function modelRoutes(models: CloudModelLists, asKnown = (line: CloudModelEntry) => line): Route[] {
   const current = () => ({ ...models, llm: models.llm.map(asKnown) })
-  return [{ method: 'GET', path: '/api/user/models', handle: ({ answer }) => answer.json(current()) }]
+  return [route('GET', '/api/user/models', ({ answer }) => answer.json(current()))]
 }

@@ -3,7 +3,7 @@ import { imageBase64FromDataUrl } from '@main/cloud/images/image-data'
 import { isImageDataUrl } from '@shared/images/references'
 import { asText, recordList, type UnknownRecord } from '@shared/values'
 import { Refusal } from '../http'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 
 /**
  * The local cloud has no media store, so a link stays what it is. An inline picture becomes its preview:
@@ -17,15 +17,11 @@ async function archiveMedia(media: UnknownRecord): Promise<UnknownRecord> {
 
 export function runOutputRoutes(): Route[] {
   return [
-    {
-      method: 'POST',
-      path: '/api/desktop/ai-run-output',
-      async handle({ request, answer }) {
-        const { text, structuredJson, media } = request.body
-        if (!Array.isArray(media)) throw new Refusal(400, '缺少 media 列表')
-        const archived = await Promise.all(recordList(media).map(archiveMedia))
-        await answer.json({ output: { text, structuredJson, media: archived } })
-      },
-    },
+    route('POST', '/api/desktop/ai-run-output', async ({ request, answer }) => {
+      const { text, structuredJson, media } = request.body
+      if (!Array.isArray(media)) throw new Refusal(400, '缺少 media 列表')
+      const archived = await Promise.all(recordList(media).map(archiveMedia))
+      await answer.json({ output: { text, structuredJson, media: archived } })
+    }),
   ]
 }

@@ -8,7 +8,7 @@ import type {
 } from '@shared/cloud-sync/wire'
 import { trimmedList } from '@shared/values'
 import { Refusal, readBody } from '../http'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 import type { Account } from '../state'
 import { assetIdOf, objectKeyOf } from '../sync/assets'
 import { readAsset } from '../sync/requests'
@@ -96,10 +96,10 @@ export function syncAssetRoutes({ works, assets, files, addresses }: WorkspaceSy
   }
 
   return [
-    { method: 'POST', path: `${WORKSPACE_SYNC_API}/assets/sign-upload`, handle: signUpload },
-    { method: 'POST', path: `${WORKSPACE_SYNC_API}/assets/commit`, handle: commit },
-    { method: 'GET', path: `${WORKSPACE_SYNC_API}/assets/:id/download`, handle: locate },
-    { method: 'POST', path: `${WORKSPACE_SYNC_API}/projects/:id/assets/resolve`, handle: resolve },
+    route('POST', `${WORKSPACE_SYNC_API}/assets/sign-upload`, signUpload),
+    route('POST', `${WORKSPACE_SYNC_API}/assets/commit`, commit),
+    route('GET', `${WORKSPACE_SYNC_API}/assets/:id/download`, locate),
+    route('POST', `${WORKSPACE_SYNC_API}/projects/:id/assets/resolve`, resolve),
     // The signature in the address is the right.
     { method: 'PUT', path: mediaPath(':sha256'), open: true, streamed: true, handle: receive },
     { method: 'GET', path: mediaPath(':sha256'), open: true, handle: send },

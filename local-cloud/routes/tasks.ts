@@ -2,7 +2,7 @@
 import { recordList } from '@shared/values'
 import { describeImageTask } from '../images/task'
 import type { ImageTaskStore } from '../images/task-store'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 import type { TaskEvents } from '../task-events'
 import type { VideoTasks } from '../video-tasks/jobs'
 
@@ -14,22 +14,14 @@ export function taskRoutes(images: ImageTaskStore, videos: VideoTasks, events: T
   }
 
   return [
-    {
-      method: 'GET',
-      path: '/api/desktop/task-events',
-      handle: ({ answer }, account) => events.serve(account.id, answer),
-    },
-    {
-      method: 'POST',
-      path: '/api/desktop/task-status',
-      handle({ request, answer }, account) {
-        const tasks = recordList(request.body.tasks).map(({ id, kind }) => {
-          // Without a row the studio would go on waiting for a task that will never end.
-          const missing = { id, kind, status: 'failed', errorMessage: '任务不存在或已过期' }
-          return describe(account.id, kind, id) ?? missing
-        })
-        return answer.json({ tasks })
-      },
-    },
+    route('GET', '/api/desktop/task-events', ({ answer }, account) => events.serve(account.id, answer)),
+    route('POST', '/api/desktop/task-status', ({ request, answer }, account) => {
+      const tasks = recordList(request.body.tasks).map(({ id, kind }) => {
+        // Without a row the studio would go on waiting for a task that will never end.
+        const missing = { id, kind, status: 'failed', errorMessage: '任务不存在或已过期' }
+        return describe(account.id, kind, id) ?? missing
+      })
+      return answer.json({ tasks })
+    }),
   ]
 }

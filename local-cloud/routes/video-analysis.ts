@@ -1,7 +1,7 @@
 import { asText, clampedNumber, recordList, trimmedText } from '@shared/values'
 import { MAX_DESKTOP_VIDEO_SIZE_BYTES } from '@shared/video-analysis/file-limits'
 import { Refusal } from '../http'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 import type { Account } from '../state'
 import type { VideoJobs } from '../videos/jobs'
 import { isUnfinished, type VideoArchive, type VideoJob } from '../videos/records'
@@ -77,47 +77,31 @@ export function videoAnalysisRoutes(videos: VideoJobs): Route[] {
 
   return [
     { method: 'POST', path: '/api/desktop/video-analysis/direct-upload', streamed: true, handle: upload },
-    {
-      method: 'POST',
-      path: JOBS_PATH,
-      handle(exchange, account) {
-        const { action } = exchange.request.body
-        if (action === undefined) return submit(exchange, account)
-        const act = Object.hasOwn(actions, asText(action)) && actions[asText(action)]
-        if (!act) throw new Refusal(400, '未知的档案操作')
-        return act(exchange, account)
-      },
-    },
-    {
-      method: 'GET',
-      path: JOBS_PATH,
-      handle({ request: { query }, answer }, account) {
-        const matching = videos
-          .jobsOf(account.id)
-          .filter((job) =>
-            (['archiveId', 'projectId', 'status'] as const).every((name) =>
-              [null, job[name]].includes(query.get(name)),
-            ),
-          )
-        // The cursor is the id of the last job seen.
-        const start = matching.findIndex(({ jobId }) => jobId === query.get('cursor')) + 1
-        const jobs = matching.slice(start, start + clampedNumber(query.get('limit'), 1, 500, 100))
-        return answer.json({ jobs: jobs.map(describeJob) })
-      },
-    },
-    {
-      method: 'GET',
-      path: `${JOBS_PATH}/:id`,
-      handle: ({ params, answer }, account) => answer.json(describeJob(requireJob(account, params.id))),
-    },
-    {
-      method: 'POST',
-      path: `${JOBS_PATH}/:id/cancel`,
-      async handle({ params, answer }, account) {
-        const job = requireJob(account, params.id)
-        await videos.cancelJob(job)
-        await answer.json(describeJob(job))
-      },
-    },
+    route('POST', JOBS_PATH, (exchange, account) => {
+      const { action } = exchange.request.body
+      if (action === undefined) return submit(exchange, account)
+      const act = Object.hasOwn(actions, asText(action)) && actions[asText(action)]
+      if (!act) throw new Refusal(400, '未知的档案操作')
+      return act(exchange, account)
+    }),
+    route('GET', JOBS_PATH, ({ request: { query }, answer }, account) => {
+      const matching = videos
+        .jobsOf(account.id)
+        .filter((job) =>
+          (['archiveId', 'projectId', 'status'] as const).every((name) => [null, job[name]].includes(query.get(name))),
+        )
+      // The cursor is the id of the last job seen.
+      const start = matching.findIndex(({ jobId }) => jobId === query.get('cursor')) + 1
+      const jobs = matching.slice(start, start + clampedNumber(query.get('limit'), 1, 500, 100))
+      return answer.json({ jobs: jobs.map(describeJob) })
+    }),
+    route('GET', `${JOBS_PATH}/:id`, ({ params, answer }, account) =>
+      answer.json(describeJob(requireJob(account, params.id))),
+    ),
+    route('POST', `${JOBS_PATH}/:id/cancel`, async ({ params, answer }, account) => {
+      const job = requireJob(account, params.id)
+      await videos.cancelJob(job)
+      await answer.json(describeJob(job))
+    }),
   ]
 }

@@ -1,7 +1,7 @@
 // The check of pictures for the video line. No provider stands behind it, so only tests get verdicts.
 import { randomUUID } from 'node:crypto'
 import { trimmedText } from '@shared/values'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 
 export interface AssetVerdict {
   status: 'ACTIVE' | 'FAILED' | 'PROCESSING'
@@ -16,5 +16,5 @@ export function videoAssetRoutes(verdicts: AssetVerdict[]): Route[] {
     return answer.json({ data: { assetId: trimmedText(request.body.assetId) || `asset-${randomUUID()}`, ...verdict } })
   }
 
-  return [{ method: 'POST', path: '/api/desktop/seedance/assets', handle: check }]
+  return [route('POST', '/api/desktop/seedance/assets', check)]
 }

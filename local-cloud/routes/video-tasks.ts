@@ -1,7 +1,7 @@
 import { VIDEO_TASKS_PATH } from '@main/cloud/tasks/status-reads'
 import { asText, clampedNumber, numberInRange, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { Refusal } from '../http'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 import type { Account } from '../state'
 import type { VideoTasks } from '../video-tasks/jobs'
 import type { VideoOrder } from '../video-tasks/task'
@@ -66,10 +66,10 @@ export function videoTaskRoutes(videos: VideoTasks): Route[] {
   }
 
   return [
-    { method: 'GET', path: VIDEO_TASKS_PATH, handle: search },
+    route('GET', VIDEO_TASKS_PATH, search),
     ...[VIDEO_TASKS_PATH, WORKFLOW_TASKS_PATH].flatMap((path): Route[] => [
-      { method: 'POST', path, handle: submit },
-      { method: 'GET', path: `${path}/:id`, handle: locate },
+      route('POST', path, submit),
+      route('GET', `${path}/:id`, locate),
     ]),
   ]
 }

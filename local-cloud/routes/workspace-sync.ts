@@ -11,7 +11,7 @@ import type {
 } from '@shared/cloud-sync/wire'
 import { asText, errorMessage, finiteNumber, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 import type { Account } from '../state'
 import { SYNC_CONTRACT } from '../sync/contract'
 import { readListOrder, readPosition, readRecords, readTargets } from '../sync/requests'
@@ -135,42 +135,34 @@ export function workspaceSyncRoutes({ db, works, members, changes, assets, realt
   }
 
   const routes: Route[] = [
-    { method: 'GET', path: `${WORKSPACE_SYNC_API}/capabilities`, handle: ({ answer }) => answer.json(SYNC_CONTRACT) },
-    {
-      method: 'GET',
-      path: `${WORKSPACE_SYNC_API}/bootstrap`,
-      handle(exchange, account) {
-        const { query } = exchange.request
-        const ownerType = query.get('ownerType')
-        const visible = works.list(
-          memberOf(exchange, account),
-          ownerType ? normalizeCloudWorkspaceOwnerType(ownerType) : undefined,
-        )
-        const projects = visible.filter(({ deletedAt }) => !deletedAt || query.get('includeArchived') === '1')
-        return exchange.answer.json({ projects } satisfies BootstrapAnswer)
-      },
-    },
+    route('GET', `${WORKSPACE_SYNC_API}/capabilities`, ({ answer }) => answer.json(SYNC_CONTRACT)),
+    route('GET', `${WORKSPACE_SYNC_API}/bootstrap`, (exchange, account) => {
+      const { query } = exchange.request
+      const ownerType = query.get('ownerType')
+      const visible = works.list(
+        memberOf(exchange, account),
+        ownerType ? normalizeCloudWorkspaceOwnerType(ownerType) : undefined,
+      )
+      const projects = visible.filter(({ deletedAt }) => !deletedAt || query.get('includeArchived') === '1')
+      return exchange.answer.json({ projects } satisfies BootstrapAnswer)
+    }),
     {
       method: 'POST',
       path: `${WORKSPACE_SYNC_API}/projects/import-local`,
       maxBytes: MAX_IMPORT_BYTES,
       handle: importLocal,
     },
-    { method: 'GET', path: `${WORK}/changes`, handle: readChanges },
-    { method: 'POST', path: `${WORK}/patch`, handle: patch },
-    {
-      method: 'GET',
-      path: `${WORK}/realtime`,
-      handle(exchange, account) {
-        const work = works.open(memberOf(exchange, account), exchange.params.id!)
-        const missed = changes.revisionsAfter(work, exchange.request.query.get('cursor') ?? '')
-        return realtime.serve(work, missed, exchange.answer)
-      },
-    },
-    { method: 'GET', path: `${WORK}/histories`, handle: listHistories },
-    { method: 'POST', path: `${WORK}/histories/:history/restore`, handle: restore },
-    { method: 'POST', path: `${WORK}/archive`, handle: setArchived(true) },
-    { method: 'POST', path: `${WORK}/unarchive`, handle: setArchived(false) },
+    route('GET', `${WORK}/changes`, readChanges),
+    route('POST', `${WORK}/patch`, patch),
+    route('GET', `${WORK}/realtime`, (exchange, account) => {
+      const work = works.open(memberOf(exchange, account), exchange.params.id!)
+      const missed = changes.revisionsAfter(work, exchange.request.query.get('cursor') ?? '')
+      return realtime.serve(work, missed, exchange.answer)
+    }),
+    route('GET', `${WORK}/histories`, listHistories),
+    route('POST', `${WORK}/histories/:history/restore`, restore),
+    route('POST', `${WORK}/archive`, setArchived(true)),
+    route('POST', `${WORK}/unarchive`, setArchived(false)),
   ]
   return routes
 }

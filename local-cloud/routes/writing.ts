@@ -1,7 +1,7 @@
 import { asText, errorMessage, finiteNumber, isOneOf, isRecord, type UnknownRecord } from '@shared/values'
 import { type Answer, Refusal } from '../http'
 import type { RecordedRequest } from '../recorder'
-import type { Route } from '../route'
+import { type Route, route } from '../route'
 import { chatCompletion, chatEvents } from '../writing/chat-form'
 import { collect, type Pieces } from '../writing/completion'
 import { type ReplyQueue, replyPieces } from '../writing/replies'
@@ -56,15 +56,11 @@ export function createWritingResponder(replies: ReplyQueue, upstream?: Upstream)
 
 export function writingRoutes(respond: WritingResponder): Route[] {
   return [
-    {
-      method: 'POST',
-      path: '/api/desktop/writing/llm',
-      async handle({ request, answer }) {
-        const { action, requestKind, requestBody, timeoutMs, deadlineMode } = request.body
-        if (!isOneOf(action, ACTIONS) || !isRecord(requestBody)) throw new Refusal(400, '写作请求格式无效')
-        const limitMs = deadlineMode === 'client-controlled' ? undefined : finiteNumber(timeoutMs)
-        await respond(request, answer, requestBody, { isStreamed: requestKind === 'stream', limitMs })
-      },
-    },
+    route('POST', '/api/desktop/writing/llm', async ({ request, answer }) => {
+      const { action, requestKind, requestBody, timeoutMs, deadlineMode } = request.body
+      if (!isOneOf(action, ACTIONS) || !isRecord(requestBody)) throw new Refusal(400, '写作请求格式无效')
+      const limitMs = deadlineMode === 'client-controlled' ? undefined : finiteNumber(timeoutMs)
+      await respond(request, answer, requestBody, { isStreamed: requestKind === 'stream', limitMs })
+    }),
   ]
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { abortable, deferred } from '@shared/async/waits'
 import { errorMessage, nowIso } from '@shared/values'
 import type { CanvasMedia } from '../canvas/media'
+import { createHold } from '../hold'
 import type { StateStore } from '../state'
 import type { TaskEvents } from '../task-events'
 import { AwaitsSettings, type Filmer, isUnfinished, type KeepJob, type VideoOrder, type VideoTask } from './task'
@@ -19,17 +19,6 @@ interface VideoTaskOutcome {
   video?: Buffer
 }
 
-interface VideoTaskSwitches {
-  /** How many orders were accepted: what the maker's cloud would bill. */
-  billed: number
-  /** Decides how the next task ends. */
-  queueOutcome(outcome: VideoTaskOutcome): void
-  /** Keeps the tasks that begin from now on unfinished, until the returned function is called. */
-  hold(): () => void
-  /** The addresses of all media that were handed out until now have lapsed. */
-  expireAddresses(): void
-}
-
 export type VideoTasks = ReturnType<typeof createVideoTasks>
 
 /** Makes videos as tasks that outlive the request that ordered them, and a restart of the cloud. */
@@ -38,16 +27,15 @@ export function createVideoTasks(store: StateStore, filmer: Filmer, media: Canva
   const running = new Map<string, Promise<void>>()
   const stopping = new AbortController()
   const outcomes: VideoTaskOutcome[] = []
-  let held = Promise.resolve()
+  const { hold, passed } = createHold()
 
-  const switches: VideoTaskSwitches = {
+  const switches = {
+    /** How many orders were accepted: what the maker's cloud would bill. */
     billed: 0,
-    queueOutcome: (outcome) => void outcomes.push(outcome),
-    hold() {
-      const { promise, resolve } = deferred()
-      held = promise
-      return resolve
-    },
+    /** Decides how the next task ends. */
+    queueOutcome: (outcome: VideoTaskOutcome) => void outcomes.push(outcome),
+    hold,
+    /** The addresses of all media that were handed out until now have lapsed. */
     expireAddresses: media.addresses.expire,
   }
 
@@ -73,7 +61,7 @@ export function createVideoTasks(store: StateStore, filmer: Filmer, media: Canva
   async function run(task: VideoTask): Promise<void> {
     const { signal } = stopping
     await update(task, { status: 'processing', errorMessage: undefined })
-    await abortable(held, signal)
+    await passed(signal)
     const { error, cancelled, outputs = 1, video } = outcomes.shift() ?? {}
     if (error) throw new Error(error)
     if (cancelled) return update(task, { status: 'cancelled' })

@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { assertInPlace } from '@main/support/kept-database'
 import { createGate } from '@shared/async/gate'
-import { abortable, deferred } from '@shared/async/waits'
 import { errorMessage, nowIso } from '@shared/values'
 import type { Handover } from '../handover'
+import { createHold } from '../hold'
 import { Refusal } from '../http'
 import type { StateStore } from '../state'
 import { isUnfinished, type VideoArchive, type VideoJob } from './records'
@@ -32,13 +32,6 @@ interface VideoOutcome {
   resultText?: string
 }
 
-interface VideoSwitches {
-  /** Decides how the next job ends. */
-  queueOutcome(outcome: VideoOutcome): void
-  /** Keeps jobs from leaving this state, until the returned function is called. */
-  hold(status: 'queued' | 'running'): () => void
-}
-
 type Ending = Pick<VideoJob, 'status' | 'resultText' | 'error'>
 
 export type VideoJobs = ReturnType<typeof createVideoJobs>
@@ -50,7 +43,7 @@ export function createVideoJobs(store: StateStore, watch: Watcher, handover: Han
   const running = new Map<string, { cancel: AbortController; work: Promise<void> }>()
   const gate = createGate(JOBS_AT_ONCE)
   const outcomes: VideoOutcome[] = []
-  const held = { queued: Promise.resolve(), running: Promise.resolve() }
+  const holds = { queued: createHold(), running: createHold() }
   let passingFolder: Promise<string> | undefined
 
   const folder = async () =>
@@ -58,13 +51,11 @@ export function createVideoJobs(store: StateStore, watch: Watcher, handover: Han
   const fileOf = async (uploadId: string) => join(await folder(), uploadId)
   const archivesOf = (accountId: string) => records.archives.filter((archive) => archive.accountId === accountId)
 
-  const switches: VideoSwitches = {
-    queueOutcome: (outcome) => void outcomes.push(outcome),
-    hold(status) {
-      const { promise, resolve } = deferred()
-      held[status] = promise
-      return resolve
-    },
+  const switches = {
+    /** Decides how the next job ends. */
+    queueOutcome: (outcome: VideoOutcome) => void outcomes.push(outcome),
+    /** Keeps jobs from leaving this state, until the returned function is called. */
+    hold: (status: 'queued' | 'running') => holds[status].hold(),
   }
 
   function requireArchive(accountId: string, archiveId: string): VideoArchive {
@@ -94,7 +85,7 @@ export function createVideoJobs(store: StateStore, watch: Watcher, handover: Han
 
   async function analyse(job: VideoJob, signal: AbortSignal): Promise<Ending> {
     await update(job, { status: 'running' })
-    await abortable(held.running, signal)
+    await holds.running.passed(signal)
     const { error, resultText } = outcomes.shift() ?? {}
     if (error) return { status: 'failed', error }
     const video = { file: await fileOf(job.uploadId), name: job.originalName, prompt: job.prompt }
@@ -108,7 +99,7 @@ export function createVideoJobs(store: StateStore, watch: Watcher, handover: Han
   }
 
   async function run(job: VideoJob, signal: AbortSignal): Promise<void> {
-    await abortable(held.queued, signal)
+    await holds.queued.passed(signal)
     const ending =
       (await handover.take<Ending>(job.jobId, signal)) ??
       (await handover.make(job.jobId, () => analyse(job, signal), signal))

@@ -3,7 +3,7 @@ import { asText, trimmedText } from '@shared/values'
 import { PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
 import type { Accounts } from '../accounts'
 import { Refusal } from '../http'
-import type { Exchange, Route } from '../route'
+import { type Exchange, type Route, route } from '../route'
 import { assertBounded } from '../routes/account'
 import type { Account } from '../state'
 import { toWebRequest, type WebBackend } from './backend'
@@ -71,16 +71,9 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
         await answer.json({ success: true }, 200, { 'set-cookie': [sessions.close(headers, port), newCsrfCookie()] })
       },
     },
-    {
-      method: 'POST',
-      path: '/api/vq-web/auth/scope',
-      async handle(exchange, account) {
-        const { answer } = await toWebRequest(backend, exchange, account).call(
-          'setDuskmereScope',
-          exchange.request.body,
-        )
-        await exchange.answer.json(answer.success ? { success: true, result: { session: answer.result } } : answer)
-      },
-    },
+    route('POST', '/api/vq-web/auth/scope', async (exchange, account) => {
+      const { answer } = await toWebRequest(backend, exchange, account).call('setDuskmereScope', exchange.request.body)
+      await exchange.answer.json(answer.success ? { success: true, result: { session: answer.result } } : answer)
+    }),
   ]
 }

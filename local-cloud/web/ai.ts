@@ -3,7 +3,7 @@ import { asText } from '@shared/values'
 import { createAiStreams } from './ai-streams'
 import { handledTaskOf, runSpiral, runTask } from './ai-tasks'
 import { whileAwaited } from './awaited-task'
-import { relayQuery, type WebBackend, type WebFamily, type WebHandler } from './backend'
+import { relayQuery, type WebBackend, type WebFamily, type WebHandler, webRoute } from './backend'
 import { PICTURE_TASKS } from './media'
 import { askModel } from './prepared-prompt'
 
@@ -49,16 +49,14 @@ export function aiFamily(backend: WebBackend): WebFamily {
 
   return {
     routes: [
-      { method: 'POST', path: '/ai/generate', handle: generate },
-      { method: 'POST', path: '/ai/stream', handle: streams.open },
-      { method: 'POST', path: '/ai/cancel', handle: cancel },
-      { method: 'POST', path: '/api/desktop/humanize', handle: humanize },
-      {
-        method: 'GET',
-        path: '/story-state',
-        handle: ({ relay, request: { query } }) => relay('readStoryState', query.get('projectId')),
-      },
-      { method: 'GET', path: '/storyboard-emotions', handle: relayQuery('listStoryboardEmotionProfiles') },
+      webRoute('POST', '/ai/generate', generate),
+      webRoute('POST', '/ai/stream', streams.open),
+      webRoute('POST', '/ai/cancel', cancel),
+      webRoute('POST', '/api/desktop/humanize', humanize),
+      webRoute('GET', '/story-state', ({ relay, request: { query } }) =>
+        relay('readStoryState', query.get('projectId')),
+      ),
+      webRoute('GET', '/storyboard-emotions', relayQuery('listStoryboardEmotionProfiles')),
     ],
     actions: {
       '/story-state': { backfill: relayFields('backfillProjectState') },

@@ -13,7 +13,7 @@ import { Refusal } from '../http'
 import { writePatiently } from '../patient-write'
 import type { Account } from '../state'
 import { createArchiveUploads, type Upload } from './archive-uploads'
-import type { WebBackend, WebFamily, WebHandler, WebRequest } from './backend'
+import { type WebBackend, type WebFamily, type WebHandler, type WebRequest, webRoute } from './backend'
 
 interface Migration extends Upload {
   modules: ProjectArchiveModule[]
@@ -255,7 +255,7 @@ export function archiveMigrations({ db, dataDir, hosts, projectEnds }: WebBacken
     }
 
   return {
-    routes: [{ method: 'GET', path: '/archive-migrations', handle: listSpace }],
+    routes: [webRoute('GET', '/archive-migrations', listSpace)],
     signed: [uploads.route],
     actions: {
       '/archive-migrations': {

@@ -4,11 +4,13 @@ import { retry } from '@shared/async/retry'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { asText, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import { fromActionBody } from '@shared/web-edition/action-body'
+import { TICKET_HEADER } from '@shared/web-edition/page-proof'
 import { CHANGES_BEFORE, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
 import type { ReceivedForm, UploadedFile } from './form'
 import { HostEndedError, type WebHosts } from './hosts'
+import { newTicket } from './sessions'
 
 /** One request of a signed-in page, and its way to the account's host. */
 export interface WebRequest extends Exchange {
@@ -32,6 +34,12 @@ export type WebHandler = (request: WebRequest) => Promise<void>
 export interface WebRoute extends Pick<Route, 'method' | 'path' | 'streamed' | 'maxBytes'> {
   handle: WebHandler
 }
+
+export const webRoute = (method: Route['method'], path: string, handle: WebHandler): WebRoute => ({
+  method,
+  path,
+  handle,
+})
 
 /** What `local-cloud/web/<family>.ts` answers beyond the plain actions of `web/members.ts`. */
 export interface WebFamily {
@@ -93,6 +101,9 @@ export function toWebRequest(
   form?: ReceivedForm,
 ): WebRequest {
   const { request, answer } = exchange
+  // Also with the session: a page opens its stream as soon as it has that.
+  const ticket = newTicket(request)
+  if (ticket) answer.headers[TICKET_HEADER] = ticket
   const pageId = trimmedText(request.headers['x-vq-page-id']) || asText(request.query.get('pageId'))
   const isRead = request.method === 'GET'
   const requestId = isRead ? '' : trimmedText(request.headers['x-vq-request-id'])

@@ -5,7 +5,7 @@ import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import { asText, finiteNumber, nowIso, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { Refusal } from '../http'
 import type { Account } from '../state'
-import type { WebBackend, WebRequest, WebRoute } from './backend'
+import { type WebBackend, type WebRequest, type WebRoute, webRoute } from './backend'
 
 /** Of a work's episode, which has one canvas. */
 const WORKFLOW_KEY = 'default'
@@ -66,76 +66,60 @@ export function canvasRoutes({ db, projectEnds }: WebBackend): WebRoute[] {
   }
 
   return [
-    {
-      method: 'GET',
-      path: '/canvas',
-      async handle(request) {
-        const { scope, title } = await requireEpisode(request, Object.fromEntries(request.request.query))
-        const { storyboards, nodes } = read(request.account, scope)
-        const shown = nodes.map(({ id, title, name, text, content }) => ({
-          id: asText(id),
-          title: asText(title) || asText(name),
-          text: asText(text) || asText(content),
-        }))
-        const result: CloudCanvas = { chapterTitle: title, storyboards, nodes: shown }
-        await request.answer.json({ success: true, result })
-      },
-    },
-    {
-      method: 'POST',
-      path: '/canvas/open',
-      async handle(request) {
-        const { scope } = await requireEpisode(request, request.fields)
-        const mode = request.fields.mode === 'readonly' ? 'readonly' : 'editable'
-        const { revision } = read(request.account, scope)
-        const result = {
-          ...scope,
-          scope,
-          mode,
-          workflow: { workflowKey: WORKFLOW_KEY, id: WORKFLOW_KEY, currentRevision: revision },
-          launchUrl: cloudCanvasAddress(scope, { workflowKey: WORKFLOW_KEY, mode }),
-          baseUrl: CLOUD_CANVAS_PATH,
-          sessionId: request.pageId,
-          backendVersion: APP_VERSION,
-          state: 'running',
-          startedAt: nowIso(),
-        }
-        await request.answer.json({ success: true, result })
-      },
-    },
-    { method: 'POST', path: '/canvas/close', handle: ({ answer }) => answer.json({ success: true }) },
-    {
-      method: 'POST',
-      path: '/canvas/storyboard',
-      async handle(request) {
-        const { account, fields, answer } = request
-        const { scope } = await requireEpisode(request, fields)
-        const stored = read(account, scope)
-        if (fields.revision !== undefined) assertCurrent(fields.revision, stored)
-        const documentId = asText(fields.documentId)
-        const { shots, warnings } = storyboardShots(asText(fields.text))
-        if (shots.length) {
-          const others = stored.storyboards.filter((storyboard) => storyboard.documentId !== documentId)
-          save(account, scope, { ...stored, storyboards: [{ documentId, shots }, ...others] })
-        }
-        const workflow = { workflowKey: WORKFLOW_KEY, workflowId: WORKFLOW_KEY, revision: stored.revision }
-        await answer.json({ success: true, result: { shots, assetCount: 0, warnings, ...workflow } })
-      },
-    },
-    {
-      method: 'POST',
-      path: '/canvas/patch',
-      async handle(request) {
-        const { account, fields, answer } = request
-        const { scope } = await requireEpisode(request, fields)
-        const stored = read(account, scope)
-        assertCurrent(fields.expectedRevision, stored)
-        const revision = stored.revision + 1
-        const nodes = upserted(stored.nodes, fields.upsertNodes)
-        const edges = upserted(stored.edges, fields.upsertEdges)
-        save(account, scope, { ...stored, revision, nodes, edges })
-        await answer.json({ success: true, result: { id: WORKFLOW_KEY, revision } })
-      },
-    },
+    webRoute('GET', '/canvas', async (request) => {
+      const { scope, title } = await requireEpisode(request, Object.fromEntries(request.request.query))
+      const { storyboards, nodes } = read(request.account, scope)
+      const shown = nodes.map(({ id, title, name, text, content }) => ({
+        id: asText(id),
+        title: asText(title) || asText(name),
+        text: asText(text) || asText(content),
+      }))
+      const result: CloudCanvas = { chapterTitle: title, storyboards, nodes: shown }
+      await request.answer.json({ success: true, result })
+    }),
+    webRoute('POST', '/canvas/open', async (request) => {
+      const { scope } = await requireEpisode(request, request.fields)
+      const mode = request.fields.mode === 'readonly' ? 'readonly' : 'editable'
+      const { revision } = read(request.account, scope)
+      const result = {
+        ...scope,
+        scope,
+        mode,
+        workflow: { workflowKey: WORKFLOW_KEY, id: WORKFLOW_KEY, currentRevision: revision },
+        launchUrl: cloudCanvasAddress(scope, { workflowKey: WORKFLOW_KEY, mode }),
+        baseUrl: CLOUD_CANVAS_PATH,
+        sessionId: request.pageId,
+        backendVersion: APP_VERSION,
+        state: 'running',
+        startedAt: nowIso(),
+      }
+      await request.answer.json({ success: true, result })
+    }),
+    webRoute('POST', '/canvas/close', ({ answer }) => answer.json({ success: true })),
+    webRoute('POST', '/canvas/storyboard', async (request) => {
+      const { account, fields, answer } = request
+      const { scope } = await requireEpisode(request, fields)
+      const stored = read(account, scope)
+      if (fields.revision !== undefined) assertCurrent(fields.revision, stored)
+      const documentId = asText(fields.documentId)
+      const { shots, warnings } = storyboardShots(asText(fields.text))
+      if (shots.length) {
+        const others = stored.storyboards.filter((storyboard) => storyboard.documentId !== documentId)
+        save(account, scope, { ...stored, storyboards: [{ documentId, shots }, ...others] })
+      }
+      const workflow = { workflowKey: WORKFLOW_KEY, workflowId: WORKFLOW_KEY, revision: stored.revision }
+      await answer.json({ success: true, result: { shots, assetCount: 0, warnings, ...workflow } })
+    }),
+    webRoute('POST', '/canvas/patch', async (request) => {
+      const { account, fields, answer } = request
+      const { scope } = await requireEpisode(request, fields)
+      const stored = read(account, scope)
+      assertCurrent(fields.expectedRevision, stored)
+      const revision = stored.revision + 1
+      const nodes = upserted(stored.nodes, fields.upsertNodes)
+      const edges = upserted(stored.edges, fields.upsertEdges)
+      save(account, scope, { ...stored, revision, nodes, edges })
+      await answer.json({ success: true, result: { id: WORKFLOW_KEY, revision } })
+    }),
   ]
 }

@@ -5,7 +5,7 @@ import { canRetryCoReading } from '@shared/co-reading/types'
 import { asText, nowIso } from '@shared/values'
 import { Refusal } from '../http'
 import type { Account } from '../state'
-import type { WebBackend, WebHandler, WebRoute } from './backend'
+import { type WebBackend, type WebHandler, type WebRoute, webRoute } from './backend'
 import { createCoReadingRuns } from './co-reading-run'
 import { createCoReadingTasks, isActive, newCoReading, type StoredCoReading } from './co-reading-tasks'
 
@@ -167,8 +167,5 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
     await answer.json({ success: true, result: await shown(account, projectId, stored) })
   }
 
-  return [
-    { method: 'GET', path: '/co-reading', handle: read },
-    { method: 'POST', path: '/co-reading', handle: write },
-  ]
+  return [webRoute('GET', '/co-reading', read), webRoute('POST', '/co-reading', write)]
 }

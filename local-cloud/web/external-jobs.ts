@@ -3,20 +3,13 @@ import { EXECUTION_MODES } from '@shared/external-jobs/types'
 import { asText, isOneOf, trimmedText } from '@shared/values'
 import type { ExternalJobClaim, ExternalJobNode, ExternalJobState } from '@shared/web-edition/external-jobs'
 import { Refusal } from '../http'
-import type { WebBackend, WebFamily, WebHandler, WebRequest } from './backend'
+import { type WebBackend, type WebFamily, type WebHandler, type WebRequest, webRoute } from './backend'
 import type { UploadedMedia } from './uploaded-media'
 
 /** A job that a page has taken for the author's own machine. Only the newest token may speak for it. */
 type ExternalJob = Omit<ExternalJobNode, 'projectId'> &
   ExternalJobClaim &
   Pick<ExternalJobState, 'state'> & { mediaId?: string }
-
-/** For tests. */
-interface ExternalJobSwitches {
-  leaseMs: number
-  /** Another machine takes every open job. */
-  supersede(): void
-}
 
 function requiredText(fields: WebRequest['fields'], name: string): string {
   const text = trimmedText(fields[name])
@@ -55,6 +48,7 @@ function createJobStore({ db, projectEnds }: Pick<WebBackend, 'db' | 'projectEnd
       write.run(accountId, projectId, job.jobId, JSON.stringify(job))
       return job
     },
+    /** Another machine takes every open job. For tests. */
     supersede: () => void supersede.run(randomUUID()),
   }
 }
@@ -65,7 +59,7 @@ export function createExternalJobs(
   media: Pick<UploadedMedia, 'find'>,
 ) {
   const store = createJobStore(backend)
-  const switches: ExternalJobSwitches = { leaseMs: 60_000, supersede: store.supersede }
+  const switches = { leaseMs: 60_000, supersede: store.supersede }
   const newLease = () => new Date(Date.now() + switches.leaseMs).toISOString()
 
   /** An open job keeps its operation, so that whoever goes on with it finds what was made for it already. */
@@ -127,15 +121,11 @@ export function createExternalJobs(
 
   const family: WebFamily = {
     routes: [
-      {
-        method: 'GET',
-        path: '/canvas/external-jobs',
-        async handle({ account, request: { query }, answer }) {
-          const projectId = asText(query.get('projectId'))
-          const job = store.newestOf(account.id, projectId, asText(query.get('nodeId')))
-          await answer.json({ success: true, result: job ? describe(account.id, projectId, job) : null })
-        },
-      },
+      webRoute('GET', '/canvas/external-jobs', async ({ account, request: { query }, answer }) => {
+        const projectId = asText(query.get('projectId'))
+        const job = store.newestOf(account.id, projectId, asText(query.get('nodeId')))
+        await answer.json({ success: true, result: job ? describe(account.id, projectId, job) : null })
+      }),
     ],
     actions: { '/canvas/external-jobs': { claim, heartbeat, commit, cancel } },
   }

@@ -3,7 +3,7 @@ import type { RequestMember, RequestOf } from '@shared/channels'
 import { asRecord, asText, parseJson } from '@shared/values'
 import { fromActionBody } from '@shared/web-edition/action-body'
 import { Refusal } from '../http'
-import { relayQuery, type WebBackend, type WebFamily, type WebHandler, type WebRoute } from './backend'
+import { relayQuery, type WebBackend, type WebFamily, type WebHandler, type WebRoute, webRoute } from './backend'
 
 /** The text of a request in the address, for channels that take it bare. */
 const relayText =
@@ -27,33 +27,22 @@ const readSkills: WebHandler = async (request) => {
 }
 
 const documentRoutes: WebRoute[] = [
-  { method: 'GET', path: '/documents', handle: relayQuery('listScreenplayArtifacts') },
-  {
-    method: 'GET',
-    path: '/documents/:id',
-    async handle({ params: { id }, request: { query }, call, answer }) {
-      const { answer: listed } = await call('listScreenplayArtifacts', { projectId: asText(query.get('projectId')) })
-      if (!listed.success) return answer.json(listed)
-      const result = listed.result.find((artifact) => artifact.id === id)
-      if (!result) throw new Refusal(404, '剧本产物不存在')
-      await answer.json({ success: true, result })
-    },
-  },
-  {
-    method: 'POST',
-    path: '/documents',
-    handle: ({ relay, fields }) => relay('saveScreenplayArtifact', fields.payload),
-  },
-  {
-    method: 'DELETE',
-    path: '/documents/:id',
-    handle: ({ relay, params, request: { query } }) =>
-      relay('deleteScreenplayArtifact', { projectId: query.get('projectId'), artifactId: params.id }),
-  },
-  { method: 'GET', path: '/sessions', handle: relayText('listSessions', 'projectId') },
-  { method: 'GET', path: '/sessions/:id', handle: relayText('loadSession', 'id') },
-  { method: 'POST', path: '/sessions', handle: ({ relay, fields }) => relay('saveSession', fields) },
-  { method: 'DELETE', path: '/sessions/:id', handle: relayText('deleteSession', 'id') },
+  webRoute('GET', '/documents', relayQuery('listScreenplayArtifacts')),
+  webRoute('GET', '/documents/:id', async ({ params: { id }, request: { query }, call, answer }) => {
+    const { answer: listed } = await call('listScreenplayArtifacts', { projectId: asText(query.get('projectId')) })
+    if (!listed.success) return answer.json(listed)
+    const result = listed.result.find((artifact) => artifact.id === id)
+    if (!result) throw new Refusal(404, '剧本产物不存在')
+    await answer.json({ success: true, result })
+  }),
+  webRoute('POST', '/documents', ({ relay, fields }) => relay('saveScreenplayArtifact', fields.payload)),
+  webRoute('DELETE', '/documents/:id', ({ relay, params, request: { query } }) =>
+    relay('deleteScreenplayArtifact', { projectId: query.get('projectId'), artifactId: params.id }),
+  ),
+  webRoute('GET', '/sessions', relayText('listSessions', 'projectId')),
+  webRoute('GET', '/sessions/:id', relayText('loadSession', 'id')),
+  webRoute('POST', '/sessions', ({ relay, fields }) => relay('saveSession', fields)),
+  webRoute('DELETE', '/sessions/:id', relayText('deleteSession', 'id')),
 ]
 
 /** The uploads answer the host's dialog. A path that a page names would be one of this machine. */
@@ -99,9 +88,9 @@ export function knowledgeFamily(backend: WebBackend): WebFamily {
   return {
     routes: [
       ...documentRoutes,
-      { method: 'GET', path: '/skills', handle: readSkills },
-      { method: 'GET', path: '/corpus', handle: readText },
-      { method: 'DELETE', path: '/corpus', handle: relayText('deleteDeconstructionCloudBook', 'cloudBookId') },
+      webRoute('GET', '/skills', readSkills),
+      webRoute('GET', '/corpus', readText),
+      webRoute('DELETE', '/corpus', relayText('deleteDeconstructionCloudBook', 'cloudBookId')),
     ],
     actions: {
       '/corpus': {

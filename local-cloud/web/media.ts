@@ -11,7 +11,15 @@ import type { AssetImageVariant } from '@shared/images/types'
 import { asRecord, asText, trimmedList } from '@shared/values'
 import { TICKET } from '@shared/web-edition/page-proof'
 import { Refusal } from '../http'
-import { relayAs, type WebBackend, type WebFamily, type WebHandler, type WebRequest, type WebRoute } from './backend'
+import {
+  relayAs,
+  type WebBackend,
+  type WebFamily,
+  type WebHandler,
+  type WebRequest,
+  type WebRoute,
+  webRoute,
+} from './backend'
 import { saveAsDownload } from './downloads'
 import { HostEndedError } from './hosts'
 import { newTicket, TICKET_MS } from './sessions'
@@ -119,57 +127,38 @@ const takeCover: WebHandler = async ({ files: [file], answer, call }) => {
 }
 
 const pictureRoutes: WebRoute[] = [
-  {
-    method: 'GET',
-    path: '/assets',
-    handle(request) {
-      const action = request.request.query.get('action')
-      if (action === 'listPublicationStatuses')
-        return withQuery('listWorkspaceImagePublicationStatuses', 'projectId')(request)
-      if (action === 'assetLibrarySnapshot') return readLibrary(request)
-      return readImage(request)
-    },
-  },
-  {
-    method: 'GET',
-    path: '/media/:id',
-    async handle(request) {
-      const path = fromId(request.params.id)
-      const projectId = projectOfImage(path)
-      if (!projectId || projectId !== request.request.query.get('projectId')) throw new Refusal(404, NOT_FOUND)
-      await sendImage(request, path, 'full')
-    },
-  },
-  {
-    method: 'GET',
-    path: '/m/:id',
-    async handle(request) {
-      const reference = fromId(request.params.id)
-      if (!isCloudAssetMediaReference(reference)) throw new Refusal(404, NOT_FOUND)
-      await sendImage(request, reference, 'thumbnail')
-    },
-  },
-  { method: 'POST', path: '/media/light', handle: ({ relay, fields }) => relay('renderAnnotatedAssetImage', fields) },
-  { method: 'POST', path: `${IMAGE_GATEWAY_PATH}/generate`, handle: generate },
-  { method: 'POST', path: `${IMAGE_GATEWAY_PATH}/edit`, handle: redraw('editGraphAssetImage') },
-  { method: 'POST', path: `${IMAGE_GATEWAY_PATH}/upscale`, handle: redraw('upscaleSceneAssetImage') },
-  {
-    method: 'GET',
-    path: `${IMAGE_GATEWAY_PATH}/tasks`,
-    handle: (request) =>
-      request.request.query.get('mode') === 'recover'
-        ? request.relay('recoverWorkspaceImageTasks', undefined)
-        : withQuery('listCloudMediaHistory', 'projectId')(request),
-  },
+  webRoute('GET', '/assets', (request) => {
+    const action = request.request.query.get('action')
+    if (action === 'listPublicationStatuses')
+      return withQuery('listWorkspaceImagePublicationStatuses', 'projectId')(request)
+    if (action === 'assetLibrarySnapshot') return readLibrary(request)
+    return readImage(request)
+  }),
+  webRoute('GET', '/media/:id', async (request) => {
+    const path = fromId(request.params.id)
+    const projectId = projectOfImage(path)
+    if (!projectId || projectId !== request.request.query.get('projectId')) throw new Refusal(404, NOT_FOUND)
+    await sendImage(request, path, 'full')
+  }),
+  webRoute('GET', '/m/:id', async (request) => {
+    const reference = fromId(request.params.id)
+    if (!isCloudAssetMediaReference(reference)) throw new Refusal(404, NOT_FOUND)
+    await sendImage(request, reference, 'thumbnail')
+  }),
+  webRoute('POST', '/media/light', ({ relay, fields }) => relay('renderAnnotatedAssetImage', fields)),
+  webRoute('POST', `${IMAGE_GATEWAY_PATH}/generate`, generate),
+  webRoute('POST', `${IMAGE_GATEWAY_PATH}/edit`, redraw('editGraphAssetImage')),
+  webRoute('POST', `${IMAGE_GATEWAY_PATH}/upscale`, redraw('upscaleSceneAssetImage')),
+  webRoute('GET', `${IMAGE_GATEWAY_PATH}/tasks`, (request) =>
+    request.request.query.get('mode') === 'recover'
+      ? request.relay('recoverWorkspaceImageTasks', undefined)
+      : withQuery('listCloudMediaHistory', 'projectId')(request),
+  ),
 ]
 
 const voiceRoutes: WebRoute[] = [
-  {
-    method: 'POST',
-    path: '/api/desktop/audio/generate',
-    handle: ({ relay, fields }) => relay('generateCharacterVoice', fields),
-  },
-  { method: 'GET', path: '/voices', handle: withQuery('readCharacterVoice', 'projectId', 'characterId', 'voiceId') },
+  webRoute('POST', '/api/desktop/audio/generate', ({ relay, fields }) => relay('generateCharacterVoice', fields)),
+  webRoute('GET', '/voices', withQuery('readCharacterVoice', 'projectId', 'characterId', 'voiceId')),
   {
     method: 'DELETE',
     path: '/voices',

@@ -1,7 +1,7 @@
 import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
 import { Refusal } from '../http'
-import { relayQuery, type WebHandler, type WebRoute } from './backend'
+import { relayQuery, type WebHandler, type WebRoute, webRoute } from './backend'
 
 /** By their `kind`. That of a chapter has none. */
 const READS: Record<string, RequestMember> = {
@@ -36,7 +36,7 @@ function byKind(members: Record<string, RequestMember>, own: Record<string, WebH
 
 /** Records of work on texts. `ownReads` are of those that the host does not keep. */
 export const reviewRoutes = (ownReads: Record<string, WebHandler>): WebRoute[] => [
-  { method: 'GET', path: '/reviews', handle: byKind(READS, ownReads) },
-  { method: 'PUT', path: '/reviews', handle: ({ relay, fields }) => relay('saveLocalChapterReview', fields) },
-  { method: 'DELETE', path: '/reviews', handle: byKind(DELETIONS) },
+  webRoute('GET', '/reviews', byKind(READS, ownReads)),
+  webRoute('PUT', '/reviews', ({ relay, fields }) => relay('saveLocalChapterReview', fields)),
+  webRoute('DELETE', '/reviews', byKind(DELETIONS)),
 ]

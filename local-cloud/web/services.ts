@@ -1,7 +1,7 @@
 import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
 import { Refusal } from '../http'
-import { relayQuery, type WebFamily, type WebHandler } from './backend'
+import { relayQuery, type WebFamily, type WebHandler, webRoute } from './backend'
 
 const FEISHU = '/api/desktop/feishu'
 
@@ -29,20 +29,14 @@ const readTrends: WebHandler = ({ relay, request: { query } }) =>
 export function servicesFamily(): WebFamily {
   return {
     routes: [
-      { method: 'GET', path: '/team-production', handle: readProduction },
-      { method: 'GET', path: '/market-novels', handle: readMarket },
-      { method: 'GET', path: '/fanqie-trends', handle: readTrends },
+      webRoute('GET', '/team-production', readProduction),
+      webRoute('GET', '/market-novels', readMarket),
+      webRoute('GET', '/fanqie-trends', readTrends),
       // The host has the project's assets. All else of Feishu the cloud answers itself.
-      {
-        method: 'POST',
-        path: `${FEISHU}/publishing/publish`,
-        handle: ({ relay, fields }) => relay('publishFeishuGraphAssets', fields),
-      },
-      {
-        method: 'POST',
-        path: `${FEISHU}/assets/import`,
-        handle: ({ relay, fields }) => relay('importFeishuAssets', fields),
-      },
+      webRoute('POST', `${FEISHU}/publishing/publish`, ({ relay, fields }) =>
+        relay('publishFeishuGraphAssets', fields),
+      ),
+      webRoute('POST', `${FEISHU}/assets/import`, ({ relay, fields }) => relay('importFeishuAssets', fields)),
     ],
   }
 }

@@ -1,13 +1,9 @@
-import type { WebFamily } from './backend'
+import { type WebFamily, webRoute } from './backend'
 
 export function shellFamily(): WebFamily {
   return {
     routes: [
-      {
-        method: 'POST',
-        path: '/telemetry/renderer-error',
-        handle: ({ relay, fields }) => relay('reportRendererError', fields),
-      },
+      webRoute('POST', '/telemetry/renderer-error', ({ relay, fields }) => relay('reportRendererError', fields)),
     ],
   }
 }

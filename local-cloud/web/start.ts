@@ -3,8 +3,7 @@ import { join } from 'node:path'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
-import { TICKET_HEADER } from '@shared/web-edition/page-proof'
-import { actionsOf, WEB_MEMBERS } from '@web/members'
+import { HOST_ACTIONS } from '@web/members'
 import type { Accounts } from '../accounts'
 import { Refusal } from '../http'
 import { isForm, type Route } from '../route'
@@ -24,7 +23,7 @@ import { knowledgeFamily } from './knowledge'
 import { mediaFamily } from './media'
 import { createSealing } from './sealing'
 import { servicesFamily } from './services'
-import { createWebSessions, newTicket, type SessionRequest } from './sessions'
+import { createWebSessions, type SessionRequest } from './sessions'
 import { shellFamily } from './shell'
 import { storyboardsFamily } from './storyboards'
 import { createUploadedMedia } from './uploaded-media'
@@ -35,15 +34,16 @@ const API = '/api/vq-web'
 /** Books and videos come whole. */
 const MAX_UPLOAD_BYTES = 4 * 1024 ** 3
 
-/** By path and name: the plain actions of the member table, and those of the families. */
+/** By path and name: what the host answers by itself, and what the families do. */
 function collectActions(families: WebFamily[]) {
-  const paths = new Set<string>(Object.values(WEB_MEMBERS).filter((fate) => fate.startsWith('/')))
-  for (const { actions = {} } of families) for (const path of Object.keys(actions)) paths.add(path)
-  return [...paths].map((path) => {
-    const plain = [...actionsOf(path)].map((member) => [member, relayAs(member as RequestMember)] as const)
-    const own = families.flatMap(({ actions = {} }) => Object.entries(actions[path as `/${string}`] ?? {}))
-    return { path, handlers: new Map<string, WebHandler>([...plain, ...own]) }
-  })
+  const collected = new Map<string, Map<string, WebHandler>>()
+  const add = (path: string, name: string, handler: WebHandler) =>
+    collected.set(path, (collected.get(path) ?? new Map<string, WebHandler>()).set(name, handler))
+  for (const [member, path] of Object.entries(HOST_ACTIONS)) add(path, member, relayAs(member as RequestMember))
+  for (const { actions = {} } of families)
+    for (const [path, handlers] of Object.entries(actions))
+      for (const [name, handler] of Object.entries(handlers)) add(path, name, handler)
+  return [...collected].map(([path, handlers]) => ({ path, handlers }))
 }
 
 interface WebEditionOptions {
@@ -84,9 +84,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     ...route,
     path: /^\/(?:api|m)\//.test(path) ? path : API + path,
     async handle(exchange, account) {
-      const { request, body, answer } = exchange
-      const ticket = newTicket(request)
-      if (ticket) answer.headers[TICKET_HEADER] = ticket
+      const { request, body } = exchange
       const takesForm = !route.streamed && isForm(request)
       const form = takesForm
         ? await receiveForm(body(MAX_UPLOAD_BYTES), request.headers['content-type'] ?? '')

@@ -13,7 +13,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asText, isSameValue, nowIso } from '@shared/values'
 import { Refusal } from '../http'
 import type { Account } from '../state'
-import type { WebBackend, WebHandler, WebRoute } from './backend'
+import { type WebBackend, type WebHandler, type WebRoute, webRoute } from './backend'
 import { createStoryboardRuns, type StoredStoryboard } from './storyboard-runs'
 
 interface Episode {
@@ -142,8 +142,5 @@ export function storyboardRoutes(backend: WebBackend): WebRoute[] {
     await answer.json({ success: true, result: task })
   }
 
-  return [
-    { method: 'GET', path: '/storyboards', handle: read },
-    { method: 'POST', path: '/storyboards', handle: write },
-  ]
+  return [webRoute('GET', '/storyboards', read), webRoute('POST', '/storyboards', write)]
 }

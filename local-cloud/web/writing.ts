@@ -2,7 +2,7 @@ import type { RequestMember } from '@shared/channels'
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import type { ChapterAssetAssociationMutation, WorkspaceMutation } from '@shared/mutations/types'
 import { asRecord, asText, finiteNumber, parseJson, recordList, trimmedText } from '@shared/values'
-import { relayQuery, type WebBackend, type WebFamily, type WebHandler, type WebRoute } from './backend'
+import { relayQuery, type WebBackend, type WebFamily, type WebHandler, type WebRoute, webRoute } from './backend'
 import { type ChapterTexts, createChapterTexts } from './chapter-texts'
 import { createEpisodeImages } from './episode-images'
 import { createRealtime } from './realtime'
@@ -103,8 +103,8 @@ function chapterRoutes(texts: ChapterTexts): WebRoute[] {
     post('/chapters/publish-preview', 'previewCanonicalChapterPublication'),
     post('/chapters/publish', 'publishCanonicalChapters'),
     post('/chapters/:id/publish', 'syncCanonicalChapterNow'),
-    { method: 'GET', path: '/chapters/:id', handle: readChapter },
-    { method: 'PUT', path: '/chapters/:id', handle: commitEdit },
+    webRoute('GET', '/chapters/:id', readChapter),
+    webRoute('PUT', '/chapters/:id', commitEdit),
   ]
 }
 
@@ -134,11 +134,9 @@ export function writingFamily(backend: WebBackend): WebFamily {
   }
   return {
     routes: [
-      {
-        method: 'GET',
-        path: '/workspace',
-        handle: (request) => (reads.get(asText(request.request.query.get('action'))) ?? loadWorkspace)(request),
-      },
+      webRoute('GET', '/workspace', (request) =>
+        (reads.get(asText(request.request.query.get('action'))) ?? loadWorkspace)(request),
+      ),
       createRealtime(backend),
       ...chapterRoutes(texts),
     ],

@@ -58,7 +58,9 @@ export async function startSharedCloud(options?: LocalCloudOptions) {
   async function addMachine(username: string, payload?: WorkspacePayload) {
     const workspace = payload ? await openSeededWorkspace(payload) : openTestWorkspace()
     const sync = await connect(username, workspace)
-    return { ...sync.context, ...workspace, sync, db: await workspace.store.ensureWorkspaceDb() }
+    // On a busy machine a run takes longer than the studio waits for one when it quits.
+    const flush = (projectId: string) => sync.context.flush(projectId, 60_000)
+    return { ...sync.context, ...workspace, sync, flush, db: await workspace.store.ensureWorkspaceDb() }
   }
 
   return { cloud, connect, addMachine }

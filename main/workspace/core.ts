@@ -160,19 +160,15 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     }
     channels.broadcast('onWorkspaceMutation', { mutations, receipt })
     if (db) {
-      announceVersions(db, mutations[0]?.projectId ?? '', receipt)
+      announceVersions(db, mutations[0]?.projectId ?? '', receipt.keptVersionIds)
       announceToOthers(db, page, mutations.map(writeOfMutation))
     }
     return receipt
   }
 
   /** They keep texts that a page has replaced without having read them. */
-  function announceVersions(
-    db: SqliteDatabase,
-    projectId: string,
-    { keptVersionIds = [], joinedChapterIds = [] }: Partial<WorkspaceMutationReceipt>,
-  ): void {
-    const versions = keptVersionIds.flatMap((id) => readStoredChapterVersion(db, projectId, id) ?? [])
+  function announceVersions(db: SqliteDatabase, projectId: string, versionIds: readonly string[] = []): void {
+    const versions = versionIds.flatMap((id) => readStoredChapterVersion(db, projectId, id) ?? [])
     const changes = versions.map((payload) => {
       return {
         op: 'upsert',
@@ -182,8 +178,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
         updatedAt: nowIso(),
       } as const
     })
-    const replaced = versions.find(({ chapterId, isHumanized }) => isHumanized || !joinedChapterIds.includes(chapterId))
-    const notice = replaced && `“${replaced.title}”在别处也改过，现在是后保存的文字，先保存的在“历史版本”里`
+    const notice = versions[0] && `“${versions[0].title}”在别处也改过，现在是后保存的文字，先保存的在“历史版本”里`
     if (changes.length > 0) announcePatch({ projectId, changes, notice })
     for (const version of versions) steps.afterUnseenText(db, projectId, version)
   }
@@ -250,7 +245,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     for (const { row } of versions) {
       const projectId = cellText(row.project_id)
       const isOwn = payload.workspaces[projectId]?.chapterVersions.some(({ id }) => id === row.id)
-      if (!isOwn) announceVersions(db, projectId, { keptVersionIds: [cellText(row.id)] })
+      if (!isOwn) announceVersions(db, projectId, [cellText(row.id)])
     }
     announceToOthers(db, page, saved.writes)
     return saved

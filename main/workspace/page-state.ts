@@ -34,6 +34,8 @@ export interface PageState {
    * None once it has read another text.
    */
   written?: Map<string, { own: string; claimed: unknown }>
+  /** By chapter key what the page has held before the text that it has read last. Whoever types on is not shown that. */
+  held?: Map<string, string[]>
   /**
    * By generation, its states before the deletions that it may not have heard of yet. A page that reloads in that
    * moment cannot send its changes again, and they can only be told against the base that it had.
@@ -43,6 +45,9 @@ export interface PageState {
   /** It takes digests of versions and de-AI texts. One of an older release does not know them. */
   takesDigests?: boolean
 }
+
+/** Others may save so often between two saves of the page. */
+const MOST_HELD = 4
 
 const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((entry, index) => entry === b[index])
@@ -215,10 +220,9 @@ export function replacedBodies(page: PageState, received: unknown): ReadonlyMap<
 export function withReplacedBody(page: PageState, mutation: WorkspaceMutation): WorkspaceMutation {
   if (mutation.entityType !== 'chapter' || !mutation.replaces) return mutation
   const key = chapterKey(mutation.projectId, mutation.entityId)
-  const [replaces, known] = [replacedBody(page, key, mutation.replaces), page.base?.bodies.get(key)]
-  // It may have read another text since, and not shown it.
-  const isKnown = known !== undefined && textFingerprint(known) === replaces
-  return { ...mutation, replaces, ...(isKnown && { replacedText: known }) }
+  const replaces = replacedBody(page, key, mutation.replaces)
+  const known = [page.base?.bodies.get(key) ?? '', ...(page.held?.get(key) ?? [])]
+  return { ...mutation, replaces, replacedText: known.find((text) => textFingerprint(text) === replaces) }
 }
 
 export function noteMutationsSaved(page: PageState, mutations: WorkspaceMutation[]): void {
@@ -249,6 +253,8 @@ export function noteBodyRead(page: PageState, projectId: string, chapterId: stri
   if (published && published.content === page.base?.bodies.get(key)) {
     revisePublication(page, ({ __coldChapterIds = [] }) => ({ __coldChapterIds: [...__coldChapterIds, key] }))
   }
+  page.held ??= new Map()
+  page.held.set(key, [page.base?.bodies.get(key) ?? '', ...(page.held.get(key) ?? [])].slice(0, MOST_HELD))
   page.base?.bodies.set(key, body)
   if (page.written?.get(key)?.own !== textFingerprint(body)) page.written?.delete(key)
 }

@@ -232,7 +232,15 @@ it('joins what two have written in different paragraphs', async () => {
   // It has not read that yet, and its author types on.
   await send(`${typed}<p>天亮。</p>`, typed)
   expect(stored()).toBe('<p>船来。</p><p>灯灭。</p><p>雪落。</p><p>天亮。</p>')
+  // Now it has, but shows it to nobody who types.
+  for (const name of ['甲', '乙']) {
+    db.prepare('UPDATE chapters SET content = ? || content').run(`<p>${name}。</p>`)
+    await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
+  }
+  await send(`${typed}<p>天亮了。</p>`, `${typed}<p>天亮。</p>`)
+  expect(stored()).toBe('<p>乙。</p><p>甲。</p><p>船来。</p><p>灯灭。</p><p>雪落。</p><p>天亮了。</p>')
   expect(channels.events('onWorkspacePatch').filter(({ notice }) => notice)).toEqual([])
+  expect(db.prepare('SELECT title FROM chapter_versions').all()).toEqual([])
 })
 
 it('takes no text for unseen that the page has written itself, though it has not heard that this was saved', async () => {

@@ -2,7 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
-import { outlineAround } from '@shared/chapters/outline-place'
+import { bookOf } from '@shared/chapters/book'
 import type { ProjectRecord } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { bookMaterial } from './context/book'
@@ -21,6 +21,7 @@ export async function buildInspirationContext(
 ): Promise<InspirationContext> {
   const plan = await readToldPlan(store, project.id)
   const workspace = store.getProjectWorkspace(project.id)
+  const { itemOf, planAround } = bookOf(workspace)
   const place = placeInBook(workspace, chapterId)
   const style = buildProjectWritingStyleContext(project)
   const workIds = project.selectedReferenceWorkIds
@@ -47,9 +48,9 @@ export async function buildInspirationContext(
       chapterId: place.chapter?.id,
       isPlan: true,
     }),
-    outlineItems: outlineAround(place.chapter, plan, workspace.chapters).map((item) => ({
+    outlineItems: planAround(place.chapter, plan).map((item) => ({
       ...item,
-      isCurrent: item.id === place.chapter?.outlineItemId,
+      isCurrent: item.id === itemOf(place.chapter)?.id,
     })),
   }
 }

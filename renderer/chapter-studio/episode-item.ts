@@ -1,5 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import { describeMoved } from '@renderer/workbench/outline/moved-episodes'
+import { bookOf } from '@shared/chapters/book'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { OutlineItem } from '@shared/outline/types'
 import { isSameValue } from '@shared/values'
@@ -7,9 +8,9 @@ import { isSameValue } from '@shared/values'
 /** In a short drama, the outline item that is copied onto this episode whenever the studio opens a text. */
 function itemBehindEpisode(store: AppStore, chapterId: string): OutlineItem | undefined {
   if (store.currentProject?.projectKind !== 'short-drama') return undefined
-  const itemId = store.chapters.find(({ id }) => id === chapterId)?.outlineItemId
-  const item = store.outlineItems.find(({ id }) => id === itemId)
-  const first = store.chapters.find((entry) => entry.outlineItemId === itemId && entry.volumeId === item?.volumeId)
+  const { itemOf, tellersOf } = bookOf(store)
+  const item = itemOf(store.chapters.find(({ id }) => id === chapterId))
+  const first = item && tellersOf(item.id).find(({ volumeId }) => volumeId === item.volumeId)
   return first?.id === chapterId ? item : undefined
 }
 
@@ -28,11 +29,10 @@ export function carryEditToItem(store: AppStore, chapterId: string, item = itemB
 /** What the question before a deletion adds: every item of a short drama gets its episode again, and no number stays free. */
 export function afterDeletion(store: AppStore, chapterIds: readonly string[]): string {
   const returns = chapterIds.some((id) => itemBehindEpisode(store, id))
-  const told = store.chapters.filter(({ id }) => chapterIds.includes(id)).map(({ outlineItemId }) => outlineItemId)
   return [
     returns && '集纲中仍有对应节点的分集会以空白分集重新出现；要彻底移除，请先删除该节点。',
     store.currentProject?.projectKind === 'novel' &&
-      store.outlineItems.some(({ id }) => told.includes(id)) &&
+      store.chapters.some((chapter) => chapterIds.includes(chapter.id) && bookOf(store).itemOf(chapter)) &&
       '大纲中对应的节点会留下，后面的章节会当它发生过；不要这段剧情，请把节点也删除。',
     describeMoved(store.episodesMovedWithoutEpisodes(chapterIds)),
   ]

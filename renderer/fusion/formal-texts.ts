@@ -1,6 +1,6 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
-import { bookOf } from '@shared/chapters/book'
+import { type Book, bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
@@ -10,7 +10,6 @@ import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
 import { formerTies, isEqualTie } from '@shared/opening/author-changes'
-import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -18,10 +17,10 @@ import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** The episode with its outline as it stands in the project. A newer one on the board waits to be applied, and stays. */
-export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly OutlineItem[]): FusionEpisodeSlot {
+export function withFormalOutline(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
   const { draft, appliedAt, outlineItemId } = slot
   if (!appliedAt || !outlineItemId || draft?.status !== 'confirmed') return slot
-  const item = items.find(({ id }) => id === outlineItemId)
+  const item = bookOf(book).itemOf(slot)
   // Deleted there, it can be applied again.
   if (!item) return { ...slot, draft: { ...draft, status: 'candidate' } }
   if (!item.summary.trim()) return slot
@@ -55,8 +54,7 @@ export function asInProject(
   slot: FusionEpisodeSlot,
   projectId = store.selectedProjectId,
 ): FusionEpisodeSlot {
-  const { outlineItems } = store.getProjectWorkspace(projectId)
-  const present = withFormalOutline(slot, outlineItems)
+  const present = withFormalOutline(slot, store.getProjectWorkspace(projectId))
   const { scriptDraft } = present
   const chapter = chapterOf(store, present, projectId)
   if (scriptDraft?.status === 'confirmed') {
@@ -83,8 +81,8 @@ export async function withFormalText(
 }
 
 /** An item without a plot may have a name already, or a conflict: the outline that is asked for keeps to them. */
-function withNamedItem(slot: FusionEpisodeSlot, items: readonly OutlineItem[]): FusionEpisodeSlot {
-  const item = slot.draft ? undefined : items.find(({ id }) => id === slot.outlineItemId)
+function withNamedItem(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
+  const item = slot.draft ? undefined : bookOf(book).itemOf(slot)
   if (!item || !(ownNameOf(item) || writtenText(item.conflict))) return slot
   return { ...slot, draft: outlineOf(item), dirty: true }
 }
@@ -120,11 +118,11 @@ export async function withFormalTexts(
 ): Promise<FusionWorkspaceState> {
   const episodes: FusionEpisodeSlot[] = []
   const workspace = store.getProjectWorkspace(projectId)
-  const { outlineItems, characters } = workspace
+  const { characters } = workspace
   const renamed = renamedIn(workspace)
   let { continuityLedger } = board
   for (const slot of board.episodes) {
-    const present = withNamedItem(await withFormalText(store, slot, projectId), outlineItems)
+    const present = withNamedItem(await withFormalText(store, slot, projectId), workspace)
     const { scriptDraft } = present
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
     if (scriptDraft?.status !== 'confirmed' || isOfText(mark, scriptDraft.screenplay, renamed)) {

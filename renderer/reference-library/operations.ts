@@ -38,20 +38,7 @@ export interface ReferenceOperationProgress {
 }
 
 type ReferenceOperationStart = Pick<ReferenceOperationProgress, 'kind' | 'referenceWorkId' | 'title' | 'phase'> &
-  Partial<
-    Pick<
-      ReferenceOperationProgress,
-      | 'phaseKey'
-      | 'detail'
-      | 'percent'
-      | 'steps'
-      | 'chunkIndex'
-      | 'chunkTotal'
-      | 'chunkLabel'
-      | 'chunkUnitLabel'
-      | 'isStopping'
-    >
-  >
+  Partial<ReferenceOperationProgress>
 
 /** What the host reports of an operation that a page started. */
 interface ReferenceOperationReport {

@@ -87,6 +87,18 @@ test('a plot that is typed under the number of a chapter with another name is no
   ])
 })
 
+test('plots that an opening has for written chapters are theirs, also under other names', async () => {
+  const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
+  const outlineItems = ['第1章：回乡', '第2章：夜航', '第3章：缺页'].map((title) => ({
+    ...{ title, summary: `${title}的剧情。`, conflict: '', wordTarget: '3000', volumeTitle: '第一卷：潮' },
+  }))
+  store.applyStoryOpeningResult({
+    ...{ workflowDocuments: {}, worldviewEntries: [], characters: [], organizations: [], characterRelationships: [] },
+    ...{ outlineVolumes: [], outlineItems, chapters: [], plotThreads: [] },
+  })
+  expect(plots(store)).toEqual(['第1章：回乡', '第2章：夜航'])
+})
+
 test('AI 补全分卷 is told each chapter once', async () => {
   const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
   await importPlan(store, units(['回乡', '夜航', '缺页']))

@@ -5,6 +5,7 @@ import { requestTrackedAi } from '@renderer/ai/tracked'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { nearestWithin } from '@shared/ai/context-budget'
+import { bookOf } from '@shared/chapters/book'
 import { describeTie } from '@shared/opening/known-material'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
@@ -20,8 +21,7 @@ type Write = (text: string) => void
 const planText = (id: string, title: string, text: string, write: Write) => ({ id, title, text, write })
 
 function planTexts(store: AppStore) {
-  const chapters = store.chapters.filter(({ id }) => store.getChapterWordCount(id) > 0)
-  const written = new Set(chapters.map(({ outlineItemId }) => outlineItemId))
+  const { tellersOf } = bookOf(store)
   return [
     ...store.outlineVolumes.flatMap(({ id, title, summary, workflowDocuments }) => [
       planText(`${id}/summary`, `《${title}》的摘要`, summary, (text) =>
@@ -40,7 +40,7 @@ function planTexts(store: AppStore) {
       planText(id, `线索“${title}”`, description, (text) => store.updatePlotThread(id, { description: text })),
     ),
     ...store.outlineItems
-      .filter(({ id }) => !written.has(id))
+      .filter((item) => !tellersOf(item.id).some(({ id }) => store.getChapterWordCount(id) > 0))
       .flatMap(({ id, title, conflict, summary }) => [
         planText(id, `大纲“${title}”`, summary, (text) => store.updateOutlineItem(id, { summary: text })),
         planText(`${id}/conflict`, `大纲“${title}”的冲突`, conflict, (text) =>

@@ -1,13 +1,18 @@
 // A book is stored as two lists, its chapters and the items of its plan. Whoever asks what one says of the other asks here.
+// Which chapters stand beside one, `neighboursOf` tells: a copy may stand between them.
+import { countsThrough, hasLowerNumber, numberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
-import { cachedFor, groupBy, trimmedText } from '@shared/values'
+import { hasOwnName } from '@shared/text/episode-titles'
+import { withNumber, withUnitRange } from '@shared/text/unit-titles'
+import { cachedFor, groupBy, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { chaptersOfBook } from './conflict-copy'
-import { isPlaceholderSummary, plannedRange, type ToldPlot } from './outline-summary'
+import { isPlaceholderSummary, plannedRange, type ToldPlot, toldSummary } from './outline-summary'
 import { isOfText, type Renamed, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
 type Tied = Pick<ChapterRecord, 'id' | 'outlineItemId'>
+type Plot = Pick<OutlineItem, 'id' | 'title' | 'conflict' | 'summary'>
 
 function firstWritten(...records: ({ summary: string } | undefined)[]): string {
   const summaries = records.map((record) => trimmedText(record?.summary))
@@ -20,13 +25,13 @@ const chaptersByItem = cachedFor((chapters: readonly ChapterRecord[]) =>
   groupBy(chaptersOfBook(chapters), ({ outlineItemId }) => outlineItemId),
 )
 
-interface Lists {
+export interface Book {
   chapters: readonly ChapterRecord[]
   outlineItems: readonly OutlineItem[]
 }
 
 /** Of the store, or of any workspace. The copy of a deleted chapter may ask, but is never an answer. */
-export function bookOf({ chapters, outlineItems }: Lists) {
+export function bookOf({ chapters, outlineItems }: Book) {
   /** The item that the chapter tells. Its id alone says so: `linkNewcomers` has found it when one of the two came in. */
   const itemOf = (chapter?: Pick<Tied, 'outlineItemId'>) => itemsById(outlineItems).get(chapter?.outlineItemId ?? '')
 
@@ -44,6 +49,9 @@ export function bookOf({ chapters, outlineItems }: Lists) {
     const names = tellersOf(id).map((chapter) => chapter.title)
     return names.every((name) => name === title) ? '' : `正文中是“${names.join('、')}”`
   }
+
+  /** Those that no item has planned. */
+  const unplannedChapters = () => chaptersOfBook(chapters).filter((chapter) => !itemOf(chapter))
 
   /** The chapter's own item, else that of the nearest chapter before it in its volume. */
   function nearestItemOf(chapter?: ChapterRecord): OutlineItem | undefined {
@@ -82,5 +90,88 @@ export function bookOf({ chapters, outlineItems }: Lists) {
     return { summary, ...(summary && text && { isPlan: true }) }
   }
 
-  return { itemOf, nearestItemOf, ownItemOf, chapterOf, tellersOf, nameInText, summaryOf, plotOf, toldPlotOf }
+  /**
+   * The plan under the names and numbers that its chapters bear today: the text may count one more by now. What has no chapter
+   * yet counts on with them, and behind all that is told also with what nobody has planned. Where volumes count anew, each does
+   * so alone.
+   */
+  function presentPlan(): OutlineItem[] {
+    const isOneCount = [outlineItems, chapters].every(countsThrough)
+    const countOf = ({ volumeId }: Pick<OutlineItem, 'volumeId'>) => (isOneCount ? '' : volumeId)
+    return [...groupBy(outlineItems, countOf)].flatMap(([count, listed]) => {
+      const taken = new Set(unitNumbers(chapters.filter((chapter) => countOf(chapter) === count)))
+      const lastTold = listed.findLastIndex(({ id }) => chapterOf(id))
+      let [planned, present] = [0, 0]
+      return listed.map((item, at) => {
+        const { first = 0, last = first } = plannedRange(item) ?? { first: numberOf(item) }
+        if (!first) return item
+        const tellers = tellersOf(item.id)
+        const own = unitNumbers(tellers)
+        // Whoever has numbered the rest of his plan anew has counted the inserted ones already.
+        const counted = first > planned ? Math.max(first + Math.min(0, present - planned), present + 1) : first
+        // Of a range, the first chapters may not be there yet.
+        let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
+        const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)
+        while (start < until && taken.has(start)) start++
+        const end = Math.max(start + last - first, ...own)
+        planned = Math.max(planned, last)
+        present = Math.max(present, end)
+        const named = own.length === 1 && tellers.find((chapter) => numberOf(chapter) && hasOwnName(chapter.title))
+        const title = last > first ? withUnitRange(item.title, start, end) : withNumber((named || item).title, start)
+        return title === item.title ? item : { ...item, title }
+      })
+    })
+  }
+
+  const presentItem = (itemId: string) => presentPlan().find(({ id }) => id === itemId)
+
+  /** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
+  function inOrderOfText(items: readonly OutlineItem[] = presentPlan()): OutlineItem[] {
+    const told = new Map(chaptersOfBook(chapters).map(({ outlineItemId }, at) => [outlineItemId, at]))
+    let last = -1
+    const places = items.map((item) => {
+      const place = told.get(item.id) ?? last
+      last = Math.max(last, place)
+      return { item, place }
+    })
+    return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
+  }
+
+  /** Prompts print six items. They are those of the chapter's volume that stand around it. */
+  function planAround(chapter: ChapterRecord | undefined, plan: readonly OutlineItem[] = presentPlan()) {
+    if (!chapter) return plan.slice(0, 6)
+    const { volumeId } = itemOf(chapter) ?? chapter
+    const items = inOrderOfText(plan.filter((item) => item.volumeId === volumeId))
+    const nearest = bookOf({ chapters, outlineItems: items }).nearestItemOf(chapter)
+    const own = chaptersOfBook(chapters, chapter.id).filter((each) => each.volumeId === chapter.volumeId)
+    const place = own.findIndex(({ id }) => id === chapter.id)
+    const position = Math.max(0, nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1))
+    const numbers = new Set(own.map(numberOf))
+    // What nobody has written before it has happened only if its number was left free, to be written later.
+    const hasHappened = (item: OutlineItem) =>
+      !nearest || chapterOf(item.id) || (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
+    return [...items.slice(0, position).filter(hasHappened).slice(-3), ...items.slice(position, position + 3)]
+  }
+
+  /** Items as they have come to pass: `toldOf` says what happens in a chapter, if that is written. */
+  function withOutcomes<Item extends Plot>(
+    items: readonly Item[],
+    toldOf: (chapter: ChapterRecord) => ToldPlot | undefined,
+  ): Item[] {
+    return items.map((item) => {
+      // Of one that was split, each part tells its own.
+      const told = plannedRange(item) ? [] : tellersOf(item.id).map(toldOf)
+      // An imported node has its first sentence for a conflict, which would be told twice.
+      const conflict = item.summary.startsWith(item.conflict) ? '' : item.conflict
+      if (!told.some((part) => part?.summary)) return { ...item, conflict }
+      const summaries = told.map((part) => (part?.summary ? toldSummary(part) : writtenText(item.summary)))
+      const isPast = told.every((part) => part?.summary && !part.isPlan)
+      return { ...item, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : conflict }
+    })
+  }
+
+  return {
+    ...{ itemOf, nearestItemOf, ownItemOf, chapterOf, tellersOf, unplannedChapters, summaryOf, plotOf, toldPlotOf },
+    ...{ presentPlan, presentItem, inOrderOfText, planAround, withOutcomes, nameInText },
+  }
 }

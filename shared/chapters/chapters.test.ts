@@ -10,10 +10,10 @@ import {
   withEpisodeNumber,
 } from '../text/episode-titles'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
+import { bookOf } from './book'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { carryHeading, isSameStory, leavingTitle, underHeadingOf, withoutTitleLine } from './heading'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
-import { underPresentNumbers } from './plan-links'
 import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
 import type { ChapterRecord } from './types'
 
@@ -204,7 +204,11 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
   const chapters = told.map(([title, item], at) =>
     aChapter({ id: `c${at}`, title, volumeId: volumeOf(title), outlineItemId: `o${item}` }),
   )
-  expect(underPresentNumbers(items, chapters).map(({ title }) => title)).toEqual(expected)
+  expect(
+    bookOf({ chapters, outlineItems: items })
+      .presentPlan()
+      .map(({ title }) => title),
+  ).toEqual(expected)
 })
 
 describe('deleting chapters', () => {

@@ -1,6 +1,7 @@
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
+import { bookOf } from './book'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
 import type { ChapterRecord } from './types'
 
@@ -86,19 +87,14 @@ export function createChapterBatchDeletionPlan(
 }
 
 /** Which of these chapters hold nothing but the words of their items, and so go with them. One chapter always remains. */
-function parted(
-  own: readonly ChapterRecord[],
-  items: readonly OutlineItem[],
-  { chapters, chapterVersions, chapterParallelDocuments }: ChapterCollections,
-  context: ChapterContext,
-) {
+function parted(own: readonly ChapterRecord[], book: ChapterCollections, context: ChapterContext) {
+  const { chapters, chapterVersions, chapterParallelDocuments } = book
   const holders = new Set([...chapterVersions, ...chapterParallelDocuments].map(({ chapterId }) => chapterId))
-  const summaries = new Map(items.map(({ id, summary }) => [id, summary.trim()]))
   const isEmpty = (chapter: ChapterRecord) =>
     !holders.has(chapter.id) &&
     !hasWrittenContent(chapter, context) &&
     chapter.assetAssociationOverrides.temporaryImages.length === 0 &&
-    (isStandIn(chapter.summary) || chapter.summary.trim() === summaries.get(chapter.outlineItemId))
+    (isStandIn(chapter.summary) || chapter.summary.trim() === bookOf(book).itemOf(chapter)?.summary.trim())
   const going = own.filter(isEmpty)
   return going.length === chapters.length
     ? { going: [], staying: [...own] }
@@ -109,14 +105,13 @@ function parted(
 export function episodesWithoutItem(item: OutlineItem, book: ChapterCollections, context: ChapterContext) {
   const isDrama = context.projectKind === 'short-drama'
   const own = book.chapters.filter(({ outlineItemId }) => isDrama && outlineItemId === item.id)
-  return parted(own, [item], book, context)
+  return parted(own, book, context)
 }
 
 /** What becomes of a volume's chapters when that is deleted with its outline. */
 export const chaptersWithoutVolume = (volumeId: string, book: ChapterCollections, context: ChapterContext) =>
   parted(
     book.chapters.filter((chapter) => chapter.volumeId === volumeId),
-    book.outlineItems,
     book,
     context,
   )

@@ -1,11 +1,11 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { hasLowerNumber, insertIntoStory, numberOf, unitNumberOf } from '@shared/outline/next-number'
+import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { bookOf } from './book'
+import { type Book, bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
 import { retitled } from './heading'
 import { plannedRange } from './outline-summary'
@@ -19,45 +19,14 @@ const ofVolume =
   ({ volumeId }: { volumeId: string }) =>
     volumeId === wanted
 
-/** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
-export function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
-  const told = new Map(chapters.map(({ outlineItemId }, at) => [outlineItemId, at]))
-  let last = -1
-  const places = items.map((item) => {
-    const place = told.get(item.id) ?? last
-    last = Math.max(last, place)
-    return { item, place }
-  })
-  return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
-}
-
-/** Prompts print six items. They are those of the chapter's volume that stand around it. */
-export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: Items, chapters: Chapters) {
-  if (!chapter) return outlineItems.slice(0, 6)
-  const { volumeId } = bookOf({ chapters, outlineItems }).itemOf(chapter) ?? chapter
-  const items = inOrderOfText(outlineItems.filter(ofVolume(volumeId)), chapters)
-  const { nearestItemOf, tellersOf } = bookOf({ chapters, outlineItems: items })
-  const nearest = nearestItemOf(chapter)
-  const own = chapters.filter(ofVolume(chapter.volumeId))
-  const place = own.findIndex(({ id }) => id === chapter.id)
-  const position = Math.max(0, nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1))
-  const numbers = new Set(own.map(numberOf))
-  // What nobody has written before it has happened only if its number was left free, to be written later.
-  const hasHappened = (item: OutlineItem) =>
-    !nearest ||
-    tellersOf(item.id).length > 0 ||
-    (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
-  return [...items.slice(0, position).filter(hasHappened).slice(-3), ...items.slice(position, position + 3)]
-}
-
 /**
  * The item that the volume's next chapter tells: that of the last chapter while it has another one to tell, else the first one
  * behind it that nobody tells. Where nothing is told yet, an item with a number waits for the chapter of that.
  */
-export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
-  const items = chaptersOfBook(outlineItems.filter(ofVolume(volumeId)))
-  const own = chaptersOfBook(chapters.filter(ofVolume(volumeId)))
-  const { itemOf, tellersOf } = bookOf({ chapters, outlineItems: items })
+export function findNextItem(volumeId: string, book: Book): OutlineItem | undefined {
+  const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
+  const own = chaptersOfBook(book.chapters.filter(ofVolume(volumeId)))
+  const { itemOf, tellersOf } = bookOf({ ...book, outlineItems: items })
   const told = itemOf(own.findLast(itemOf))
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
@@ -80,9 +49,10 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   const before = items.slice(0, place + 1).findLast((item) => known.has(item))
   if (before) {
     let at = told.lastIndexOf(before) + 1
-    // What was written there without the plan goes before it, unless a higher number says otherwise.
-    const isUnplanned = (other: ChapterRecord | undefined) => other?.volumeId === chapter.volumeId && !told[at]
-    while (isUnplanned(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
+    // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
+    const later = new Set<OutlineItem | undefined>(items.slice(place + 1))
+    const isEarlier = (other?: ChapterRecord) => other?.volumeId === chapter.volumeId && !later.has(told[at])
+    while (isEarlier(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
     return chapters.toSpliced(at, 0, chapter)
   }
   const next = items.slice(place + 1).find((item) => known.has(item))

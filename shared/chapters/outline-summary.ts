@@ -1,9 +1,8 @@
 import { numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
-import { isStandIn, writtenText } from '@shared/stand-ins/texts'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { cachedFor, trimmedText, uniqueTrimmedList } from '@shared/values'
-import type { ChapterRecord } from './types'
+import { cachedFor, trimmedText } from '@shared/values'
 
 type Titled = Pick<OutlineItem, 'id' | 'title'>
 
@@ -37,26 +36,4 @@ export interface ToldPlot {
 export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: unknown }): string {
   const text = trimmedText(summary)
   return isPlan === true && text ? `（原计划，正文可能已改）${text}` : text
-}
-
-/** An imported node has its first sentence for a conflict, which would be told twice. */
-const conflictBeside = ({ conflict, summary }: Pick<OutlineItem, 'conflict' | 'summary'>) =>
-  summary.startsWith(conflict) ? '' : conflict
-
-/** The plan as it has come to pass: of an item whose chapter is written, `toldOf` says what happens there. */
-export function withOutcomes<Item extends OutlineItem>(
-  items: readonly Item[],
-  chapters: readonly ChapterRecord[],
-  toldOf: (chapter: ChapterRecord) => ToldPlot | undefined,
-): Item[] {
-  return items.map((item) => {
-    // Of one that was split, each part tells its own.
-    const parts = plannedRange(item) ? [] : chapters.filter(({ outlineItemId }) => outlineItemId === item.id)
-    const told = parts.map(toldOf)
-    const conflict = conflictBeside(item)
-    if (!told.some((part) => part?.summary)) return { ...item, conflict }
-    const summaries = told.map((part) => (part?.summary ? toldSummary(part) : writtenText(item.summary)))
-    const isPast = told.every((part) => part?.summary && !part.isPlan)
-    return { ...item, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : conflict }
-  })
 }

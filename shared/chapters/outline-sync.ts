@@ -6,6 +6,7 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { bookOf } from './book'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
 import { insertByOutline } from './outline-place'
 import { plannedRange } from './outline-summary'
@@ -84,11 +85,9 @@ export function withValuesOfItems(
   items: readonly OutlineItem[],
   context: ChapterContext,
 ): ChapterRecord[] {
-  const formerOf = new Map(former.map((item) => [item.id, item]))
-  const changed = new Map(items.filter((item) => formerOf.get(item.id) !== item).map((item) => [item.id, item]))
   return chapters.map((chapter) => {
-    const [before, item] = [formerOf.get(chapter.outlineItemId), changed.get(chapter.outlineItemId)]
-    if (!before || !item) return chapter
+    const [before, item] = [former, items].map((outlineItems) => bookOf({ chapters, outlineItems }).itemOf(chapter))
+    if (!before || !item || item === before) return chapter
     const isWritten = hasWrittenContent(chapter, context)
     const followed = FROM_ITEM.filter(
       (field) =>

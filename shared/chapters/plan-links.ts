@@ -1,14 +1,13 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
 import { numberAcross } from '@shared/outline/moved-numbers'
-import { countsThrough, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { createAsideTests, isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
-import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
-import { groupBy } from '@shared/values'
+import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { bookOf } from './book'
+import { type Book, bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, tellsNumber } from './outline-summary'
 import type { ChapterContext } from './outline-sync'
@@ -92,27 +91,26 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan): boolean
  * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant; of what is typed one
  * by one, a number alone ties no chapter of its author's own that has another name.
  */
-export function linkNewcomers<Book extends Plan>(
-  book: Book,
+export function linkNewcomers<Held extends Plan>(
+  book: Held,
   context: ChapterContext,
   isNew: (id: string) => boolean = () => true,
   isTyped = false,
-): Book {
+): Held {
   const isOther = (chapter: ChapterRecord, item: Unit) =>
     isTyped &&
     context.projectKind === 'novel' &&
     !chapter.outlineItemId &&
     !plannedRange(item) &&
     haveTwoNames(chapter, item)
-  const itemsById = new Map(book.outlineItems.map((item) => [item.id, item]))
+  const { itemOf, chapterOf } = bookOf(book)
   const present = chaptersOfBook(book.chapters)
-  const told = new Set(present.map(({ outlineItemId }) => outlineItemId))
-  const isFree = ({ outlineItemId }: ChapterRecord) => {
-    const item = itemsById.get(outlineItemId)
+  const isFree = (chapter: ChapterRecord) => {
+    const item = itemOf(chapter)
     return !item || plannedRange(item) !== undefined
   }
   const chapters = present.filter(isFree)
-  const items = book.outlineItems.filter((item) => !told.has(item.id) || plannedRange(item))
+  const items = book.outlineItems.filter((item) => !chapterOf(item.id) || plannedRange(item))
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
@@ -122,12 +120,11 @@ export function linkNewcomers<Book extends Plan>(
   for (const part of [chapters.filter(begun), [...blank]]) {
     const taken = new Set(pairs.values())
     const left = items.filter((item) => !taken.has(item) || plannedRange(item))
-    const itemOf = ({ id, outlineItemId }: ChapterRecord) => pairs.get(id) ?? itemsById.get(outlineItemId)
-    const tied = present.map((chapter) => [chapter, itemOf(chapter)] as const)
+    const tied = present.map((chapter) => [chapter, pairs.get(chapter.id) ?? itemOf(chapter)] as const)
     for (const [id, item] of findPairs(part, left, crosses, tied)) pairs.set(id, item)
   }
   const linked = book.chapters.map((chapter) => {
-    const item = itemsById.get(pairs.get(chapter.id)?.id ?? '')
+    const item = itemOf({ outlineItemId: pairs.get(chapter.id)?.id ?? '' })
     if (!item || !(isNew(chapter.id) || isNew(item.id)) || isOther(chapter, item)) return chapter
     const { id: outlineItemId, summary, wordTarget } = item
     const isItems = blank.has(chapter) && !plannedRange(item)
@@ -140,9 +137,8 @@ export function linkNewcomers<Book extends Plan>(
 }
 
 /** For a book that comes whole: it was tied where it comes from, and what is free was cut; but older studios tied nothing. */
-export function linkWholeBook<Book extends Plan>(book: Book, context: ChapterContext): Book {
-  const itemIds = new Set(book.outlineItems.map(({ id }) => id))
-  return book.chapters.some(({ outlineItemId }) => itemIds.has(outlineItemId)) ? book : linkNewcomers(book, context)
+export function linkWholeBook<Held extends Plan>(book: Held, context: ChapterContext): Held {
+  return book.chapters.some(bookOf(book).itemOf) ? book : linkNewcomers(book, context)
 }
 
 /**
@@ -168,56 +164,21 @@ function inVolumesOf<T extends Unit>(
 }
 
 /** For an import: a plan without volumes takes those of the text, and the other way round. */
-export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: string) => boolean): Book {
+export function inCommonVolumes<Held extends Plan>(book: Held, isNew: (id: string) => boolean): Held {
   const { chapters, outlineItems, outlineVolumes } = book
+  const { itemOf, tellersOf } = bookOf(book)
   if (!lacksVolumes(book)) return book
   if (chapters.every(({ volumeId }) => volumeId === outlineVolumes[0]?.id)) {
-    const homes = new Map(outlineItems.map(({ id, volumeId }) => [id, volumeId]))
-    const placed = inVolumesOf(chapters, isNew, ({ outlineItemId }) => homes.get(outlineItemId))
+    const placed = inVolumesOf(chapters, isNew, (chapter) => itemOf(chapter)?.volumeId)
     return { ...book, chapters: inVolumeOrder(placed, outlineVolumes) }
   }
-  const homes = new Map(chapters.map(({ outlineItemId, volumeId }) => [outlineItemId, volumeId]))
-  const placed = inVolumesOf(outlineItems, isNew, ({ id }) => homes.get(id))
+  const placed = inVolumesOf(outlineItems, isNew, ({ id }) => tellersOf(id).at(-1)?.volumeId)
   return { ...book, outlineItems: inVolumeOrder(placed, outlineVolumes) }
 }
 
-/**
- * The plan under the names and numbers that its chapters bear today: the text may count one more by now. What has no chapter
- * yet counts on with them, and behind all that is told also with what nobody has planned. Where volumes count anew, each does
- * so alone.
- */
-export function underPresentNumbers(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]): OutlineItem[] {
-  const told = groupBy(chaptersOfBook(chapters), ({ outlineItemId }) => outlineItemId)
-  const isOneCount = [items, chapters].every(countsThrough)
-  const countOf = ({ volumeId }: Pick<Unit, 'volumeId'>) => (isOneCount ? '' : volumeId)
-  return [...groupBy(items, countOf)].flatMap(([count, listed]) => {
-    const taken = new Set(unitNumbers(chapters.filter((chapter) => countOf(chapter) === count)))
-    const lastTold = listed.findLastIndex(({ id }) => told.has(id))
-    let [planned, present] = [0, 0]
-    return listed.map((item, at) => {
-      const { first = 0, last = first } = plannedRange(item) ?? { first: numberOf(item) }
-      if (!first) return item
-      const tellers = told.get(item.id) ?? []
-      const own = unitNumbers(tellers)
-      // Whoever has numbered the rest of his plan anew has counted the inserted ones already.
-      const counted = first > planned ? Math.max(first + Math.min(0, present - planned), present + 1) : first
-      // Of a range, the first chapters may not be there yet.
-      let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
-      const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)
-      while (start < until && taken.has(start)) start++
-      const end = Math.max(start + last - first, ...own)
-      planned = Math.max(planned, last)
-      present = Math.max(present, end)
-      const named = own.length === 1 && tellers.find((chapter) => numberOf(chapter) && ownNameOf(chapter))
-      const title = last > first ? withUnitRange(item.title, start, end) : withNumber((named || item).title, start)
-      return title === item.title ? item : { ...item, title }
-    })
-  })
-}
-
 /** The chapter with another tie, or none. What it had from its former item alone stays with that. */
-export function withTie(chapter: ChapterRecord, outlineItemId: string, items: readonly OutlineItem[]): ChapterRecord {
-  const [former, next] = [chapter.outlineItemId, outlineItemId].map((id) => items.find((item) => item.id === id))
+export function withTie(book: Book, chapter: ChapterRecord, outlineItemId: string): ChapterRecord {
+  const [former, next] = [chapter, { outlineItemId }].map(bookOf(book).itemOf)
   const isOwn = chapter.summarySource || !(isStandIn(chapter.summary) || chapter.summary === former?.summary.trim())
   const summary = next && !plannedRange(next) ? next.summary : ''
   return { ...chapter, outlineItemId, ...(!isOwn && { summary }) }

@@ -1,6 +1,5 @@
 // What the project has in the place of an episode is the episode's, whoever wrote it there: nobody pays for it again.
 import { bookOf } from '@shared/chapters/book'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { uniqueIndex } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
@@ -39,12 +38,11 @@ export const outlineOf = ({ title, wordTarget, conflict, summary }: typeof NOTHI
 })
 
 function unitsOf(book: Book): Unit[] {
-  const { outlineItems, chapters, isWritten } = book
-  const { chapterOf, itemOf } = bookOf(book)
+  const { chapterOf, unplannedChapters } = bookOf(book)
   return [
-    ...outlineItems.map((item) => ({ title: item.title, item, chapter: chapterOf(item.id) })),
-    ...chapters
-      .filter((chapter) => !itemOf(chapter) && isWritten(chapter))
+    ...book.outlineItems.map((item) => ({ title: item.title, item, chapter: chapterOf(item.id) })),
+    ...unplannedChapters()
+      .filter(book.isWritten)
       .map((chapter) => ({ title: chapter.title, chapter })),
   ]
 }
@@ -53,10 +51,9 @@ function unitsOf(book: Book): Unit[] {
  * Gives each episode without an outline what stands under its number, which is moved as those of the episodes before it are.
  * An item without a plot waits for the episode's. Where both have an outline, neither is touched.
  */
-export function takeFromProject(board: FusionWorkspaceState, held: Book): FusionWorkspaceState {
-  const book = { ...held, chapters: chaptersOfBook(held.chapters) }
+export function takeFromProject(board: FusionWorkspaceState, book: Book): FusionWorkspaceState {
+  const { itemOf, plotOf } = bookOf(book)
   const units = uniqueIndex(unitsOf(book), numberKey)
-  const items = new Map(book.outlineItems.map((item) => [item.id, item]))
   const known = new Set(
     board.episodes.filter(hasOutline).flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]),
   )
@@ -67,7 +64,7 @@ export function takeFromProject(board: FusionWorkspaceState, held: Book): Fusion
     if (isOwn && (slot.outlineItemId || slot.chapterId)) return slot
     const tied = { ...slot, outlineItemId: item?.id ?? '', chapterId: chapter?.id ?? '' }
     if (isOwn) return writtenText(item?.summary ?? '') ? slot : tied
-    const summary = item?.summary ?? (chapter ? bookOf(book).plotOf(chapter) : '')
+    const summary = item?.summary ?? (chapter ? plotOf(chapter) : '')
     if (!writtenText(summary) && !(chapter && book.isWritten(chapter))) return { ...tied, draft: null, appliedAt: '' }
     const draft = outlineOf({ conflict: '', ...(item ?? chapter ?? NOTHING), summary })
     return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written: NOTHING, draft }
@@ -78,7 +75,7 @@ export function takeFromProject(board: FusionWorkspaceState, held: Book): Fusion
     const unit = units.get(String(slot.episodeNumber + shift))
     const isFree = [unit?.item, unit?.chapter].every((each) => !each || !known.has(each.id))
     const present = taken(slot, isFree ? unit : undefined)
-    const number = unitNumberOf(items.get(present.outlineItemId)?.title ?? '')
+    const number = unitNumberOf(itemOf(present)?.title ?? '')
     if (number) shift = number - slot.episodeNumber
     return isSameValue(present, slot) ? slot : present
   })

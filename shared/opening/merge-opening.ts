@@ -185,9 +185,8 @@ export function mergeStoryOpening(
     plotThreads: count('plotThreads'),
     workflowDocuments: countNew(documentsOf(outlineVolumes), documentsOf(held.outlineVolumes)),
   }
-  const outlineItems = merged.outlineItems.map((item, sortOrder) => ({ ...item, sortOrder }))
   return {
-    workspace: { ...held, ...merged, outlineVolumes, outlineItems },
+    workspace: { ...held, ...merged, outlineVolumes },
     counts,
     openEnds: { relationships: open, outlineItems: astray },
     leftOut: [

@@ -35,7 +35,9 @@ it.each([
   expect(lines.map(({ written }) => written).join('\n')).toBe(script)
 })
 
-it('leaves a script in Chinese as it is', () => {
-  const script = '1-1 夜 内 KTV\nKTV\n林晚推门进来。\nTOM\n你来了？\nTOM：OK'
+it.each([
+  '1-1 夜 内 KTV\nKTV\n林晚推门进来。\nTOM\n你来了？\nTOM：OK',
+  'INSERT - A RING\nIt falls.\nTHREE YEARS LATER\nRain.\nTHE NEXT MORNING\nBirds.',
+])('finds nobody who speaks in %j', (script) => {
   expect(spokenLines(script).map(({ text }) => text)).toEqual(script.split('\n'))
 })

@@ -12,7 +12,9 @@ interface SpokenLine {
   at: number
 }
 
-const NAME_ALONE = /^(?=\p{Lu})[\p{Lu}\p{N} .'’#&/-]{1,40}(?<![. ])(?: *\([^()]{1,40}\)){0,3}:?$/u
+/** THREE YEARS LATER and INSERT - A RING stand alone as well. */
+const NAME_ALONE =
+  /^(?=\p{Lu})(?![^(]*(?: [-–] |\b(?:LATER|EARLIER|BACK TO|(?:NEXT|THAT|SAME) (?:DAY|NIGHT|MORNING|EVENING))\b))[\p{Lu}\p{N} .'’#&/-]{1,40}(?<![. ])(?: *\([^()]{1,40}\)){0,3}:?$/u
 const DIRECTION = /^\([^()]*\)$/
 
 export function spokenLines(text: string): SpokenLine[] {

@@ -13,8 +13,21 @@ it('lists whom a first-person episode calls 我, unless the author has taken her
       .scriptSplitEpisodeAssets
   }
   const sun = { kind: 'character', name: '孙红霞' }
-  expect(listedWith([])).toEqual([{ kind: 'character', name: '何秀兰', isNarrator: true }, sun])
-  expect(listedWith(['he'])).toEqual([sun])
+  expect(listedWith([])).toMatchObject([{ kind: 'character', name: '何秀兰', isNarrator: true }, sun])
+  expect(listedWith(['he'])).toMatchObject([sun])
+})
+
+it('names a renamed place as the script still does, unless another one is called so by now', () => {
+  const place = (id: string, name: string, formerNames?: string[]) => ({ id, name, formerNames })
+  const told = (...places: unknown[]) =>
+    buildEpisodeContext(
+      aProject(),
+      aWorkspace({ chapters: [aChapter()], sceneLocations: places as never }),
+      { chapter: aChapter(), text: '1-1 夜 内 账房\n苏荷：谁？' },
+      {},
+    ).scriptSplitEpisodeAssets
+  expect(told(place('s', '票房', ['账房']))).toEqual([{ kind: 'scene', name: '票房', formerNames: ['账房'] }])
+  expect(told(place('s', '票房', ['账房']), place('t', '账房'))).toMatchObject([{ name: '账房', formerNames: [] }])
 })
 
 it.each([

@@ -2,7 +2,6 @@
 
 import { projectBasics } from '@shared/ai/project-basics'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
-import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import { bookOf } from '@shared/chapters/book'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
@@ -14,6 +13,7 @@ import { findNarrator, isDeclaredNarrator } from '@shared/episodes/narrator'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import type { AssetKind } from '@shared/episodes/types'
 import type { ProjectRecord } from '@shared/projects/types'
+import { withFormerNames } from '@shared/scenes/former-names'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -57,7 +57,7 @@ export function describePreviousEpisode(
 }
 
 export function resolveEpisodeAssetIds(
-  workspace: ProjectWorkspace,
+  workspace: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'characters' | 'sceneLocations' | 'propItems'>,
   { chapter, text }: EpisodeText,
 ): Record<AssetKind, Set<string>> {
   const outlineItem = bookOf(workspace).itemOf(chapter)
@@ -104,13 +104,7 @@ function describePerson({ name, tags, appearanceVariants }: CharacterRecord, for
   const notes = appearanceVariants.flatMap((look) =>
     !look.isBase && look.deltaDescription ? `${look.name}：${look.deltaDescription}` : [],
   )
-  return {
-    ...{ kind: 'character', name },
-    ...(aliases.length > 0 && { aliases }),
-    ...(formerNames.length > 0 && { formerNames }),
-    ...(looks.length > 1 && { looks }),
-    ...(looks.length > 1 && notes.length > 0 && { lookNotes: notes }),
-  }
+  return { kind: 'character', name, aliases, formerNames, ...(looks.length > 1 && { looks, lookNotes: notes }) }
 }
 
 export function buildEpisodeContext(
@@ -119,7 +113,7 @@ export function buildEpisodeContext(
   episode: EpisodeText,
   { options, userPrompt, previousEpisode }: SplitWishes,
 ): ScriptSplitTaskContext {
-  const { characters, sceneLocations, characterRelationships, visualStyleProfile } = workspace
+  const { characters, sceneLocations, propItems, characterRelationships, visualStyleProfile } = workspace
   const { chapter, text } = episode
   const assetIds = resolveEpisodeAssetIds(workspace, episode)
   const narratorId = narratorIdOf(workspace, episode)
@@ -147,9 +141,10 @@ export function buildEpisodeContext(
           ...describePerson(person, formerNamesOf(person)),
           ...(person.id === narratorId && { isNarrator: true }),
         })),
-      ...ASSET_KIND_LIST.filter(({ kind }) => kind !== 'character').flatMap(({ kind, collection }) =>
-        workspace[collection].filter(({ id }) => assetIds[kind].has(id)).map(({ name }) => ({ kind, name })),
-      ),
+      ...withFormerNames(sceneLocations)
+        .filter(({ id }) => assetIds.scene.has(id))
+        .map(({ name, aliases }) => ({ kind: 'scene' as const, name, formerNames: aliases })),
+      ...propItems.filter(({ id }) => assetIds.prop.has(id)).map(({ name }) => ({ kind: 'prop' as const, name })),
     ],
     scriptSplitProjectNames: {
       characters: characters.map(({ name }) => name),

@@ -159,9 +159,7 @@ export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind
   if (isForeign(rest, 2)) {
     const [sentence = ''] = rest.split(/(?<=[.!?;])\s+/)
     const title = wholeWords(sentence, LONGEST_IN_WORDS)
-    return title === rest
-      ? { ...heading, isSentence }
-      : { title: `${prefix}：${title}`, inlineContent: rest, isSentence }
+    return { ...heading, ...(title !== rest && { title: `${prefix}：${title}`, inlineContent: rest }), isSentence }
   }
   const [, name, plot] = NAME_AND_PLOT.exec(rest) ?? []
   if (name && plot) return { title: `${prefix}：${name}`, inlineContent: plot, isSentence }

@@ -6,8 +6,9 @@ const SCENE = String.raw`\s*[-—–－]\s*\d{1,3}(?!\d|\s*(?:分钟|小时|个|
 
 const headsOf = (episode: string) => new RegExp(`(?<=${LINE_START})(${BEFORE_NUMBER})${episode}(?=${SCENE})`, 'gu')
 
-/** Whether the scenes of a text bear the number. Many count them anew in each episode: 1-1, 1-2. */
-export const hasScenesOf = (text: string, episode: number): boolean => headsOf(String(episode)).test(text)
+/** Whether the scenes of a text, if it has any, bear the number. Many count them anew in each episode: 1-1, 1-2. */
+export const hasScenesOf = (text: string, episode: number): boolean =>
+  episodeOfScenes(text) === undefined || headsOf(String(episode)).test(text)
 
 /** The number that the first scene bears. */
 export function episodeOfScenes(text: string): number | undefined {

@@ -3,27 +3,13 @@ import type { AnswerOf, RequestOf } from '@shared/channels'
 import { asRecord, asText, finiteNumber, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerTo } from '../core/actions'
 import type { WebContext } from '../core/context'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 
 const STORY_STATE = '/api/vq-web/story-state'
 const EMOTIONS = '/api/vq-web/storyboard-emotions'
 
-type Members = Pick<
-  MembersOf<'ai'>,
-  | 'humanizeTextCloud'
-  | 'readStoryState'
-  | 'backfillProjectState'
-  | 'listStoryboardEmotionProfiles'
-  | 'saveStoryboardEmotionProfiles'
-  | 'invalidateStoryboardEmotionProfiles'
-  | 'retryStoryboardEmotionProfiles'
-  | 'testAiConnection'
-  | 'fetchModels'
-  | 'fetchImageModels'
->
-
 /** What the backend knows and does by itself: the state of the story, emotions, the account's models. */
-export function createAiCloudMembers(context: WebContext): Members {
+export function createAiCloudMembers(context: WebContext) {
   const { request, runLong, notify, captureFence, ok, failed, failure, required, dataOf, queryString } = context
 
   const projectOf = (payload: unknown) => {
@@ -114,5 +100,5 @@ export function createAiCloudMembers(context: WebContext): Members {
     },
     fetchModels,
     fetchImageModels: listModels('imageModels', 'image'),
-  }
+  } satisfies WebMembers
 }

@@ -6,7 +6,7 @@ import { type PreparedExtraction, prepareAssetExtractionPrompt } from '../asset-
 import { normalizeWebAssetExtraction } from '../asset-extraction/step'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 import { sessionChangedError, VqWebHttpError } from '../transport/http-error'
 import { gatewayBody } from './gateway-body'
 import { tellRun } from './run-reports'
@@ -16,8 +16,6 @@ import { readWebAiTask, type WebAiTask } from './task'
 const GENERATE = '/api/vq-web/ai/generate'
 const CANCEL = '/api/vq-web/ai/cancel'
 const SPIRAL = 'spiral-bootstrap'
-
-type Members = Pick<MembersOf<'ai'>, 'generateAi' | 'spiralBootstrap' | 'cancelSpiralBootstrap'>
 
 interface Sending {
   body: UnknownRecord
@@ -77,7 +75,7 @@ export function createAiGeneration(context: WebContext) {
     return { ...data, ...Object.fromEntries(own) }
   }
 
-  const members: Members = {
+  const members = {
     async generateAi(payload) {
       const fence = captureFence()
       if (!isFenceValid(fence)) return staleResult()
@@ -149,7 +147,7 @@ export function createAiGeneration(context: WebContext) {
       const answer = await request(CANCEL, 'POST', { task: SPIRAL }, undefined, fence)
       return answer.ok ? { success: true } : failure(answer)
     },
-  }
+  } satisfies WebMembers
 
   return {
     members,

@@ -1,9 +1,10 @@
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
+import type { PlatformApi } from '@shared/channels'
 import { asRecord, asText, errorMessage, parseJson } from '@shared/values'
 import { createParser, type EventSourceMessage } from 'eventsource-parser'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 import { sessionChangedError } from '../transport/http-error'
 import { overConnection } from '../transport/lost-connection'
 import { type GatewayMode, gatewayBody } from './gateway-body'
@@ -34,8 +35,6 @@ interface WebAiStream {
 }
 
 type Notify = (name: string, payload: unknown) => void
-
-type Members = Pick<MembersOf<'ai'>, 'startAiStream' | 'startAiAgentStream' | 'stopAiStream'>
 
 /** Each stream is one request, whose answer becomes the events that a host would send. */
 export function createAiStreams(context: WebContext) {
@@ -168,7 +167,7 @@ export function createAiStreams(context: WebContext) {
   }
 
   const start =
-    (mode: GatewayMode): Members['startAiStream'] =>
+    (mode: GatewayMode): PlatformApi['startAiStream'] =>
     async (payload) => {
       const fence = { ...captureFence(), waitForAuthChange: true }
       if (!isFenceValid(fence)) return staleResult()
@@ -190,7 +189,7 @@ export function createAiStreams(context: WebContext) {
       }
     }
 
-  const members: Members = {
+  const members = {
     startAiStream: start('stream'),
     startAiAgentStream: start('agent'),
 
@@ -211,7 +210,7 @@ export function createAiStreams(context: WebContext) {
       const answer = await request('/api/vq-web/ai/cancel', 'POST', body, undefined, fence)
       return answer.ok ? ok({ settled: true, ...(alreadySettled && { alreadySettled }) }) : failure(answer)
     },
-  }
+  } satisfies WebMembers
 
   return {
     members,

@@ -1,19 +1,11 @@
-import type { WebEditionApi } from '@shared/channels/web-edition'
 import { asRecord, trimmedText } from '@shared/values'
 import { fitsLegacyWebArchive, type LegacyImportState } from '@shared/web-edition/archive-migration'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
+import type { WebMembers } from '../members'
 import { hashArchiveFile } from './hash-archive'
 import { legacyImportKey, readLegacyImport, writeLegacyImport } from './legacy-marker'
 import { type ArchiveSpaces, spaceChanged } from './spaces'
-
-type Members = Pick<
-  WebEditionApi,
-  | 'importLegacyWebArchive'
-  | 'getLegacyWebArchiveImportState'
-  | 'resolveLegacyWebArchiveImportUncertain'
-  | 'acknowledgeLegacyWebArchiveImportSucceeded'
->
 
 const ARCHIVES = '/api/vq-web/archives'
 
@@ -37,7 +29,7 @@ function requestIdFor(state: LegacyImportState, actor: string, sha256: string, r
 }
 
 /** A small archive goes whole, in one request that may be repeated but never makes a second project. */
-export function createLegacyImportMembers(context: WebContext, spaces: ArchiveSpaces): Members {
+export function createLegacyImportMembers(context: WebContext, spaces: ArchiveSpaces) {
   const { rawRequest, readRawJson, dataOf, getSessionScopeKey, hasAuthenticatedSession, onSessionReset } = context
 
   function currentActor(): string {
@@ -136,5 +128,5 @@ export function createLegacyImportMembers(context: WebContext, spaces: ArchiveSp
       hasNoProject && forget(tenantId, ({ status }) => status === 'pending'),
     acknowledgeLegacyWebArchiveImportSucceeded: async ({ tenantId }, projectId) =>
       forget(tenantId, (state) => state.status === 'succeeded' && state.projectId === projectId),
-  }
+  } satisfies WebMembers
 }

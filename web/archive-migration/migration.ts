@@ -1,7 +1,7 @@
 import { isServedHere } from '@renderer/platform/own-machine'
-import type { WebEditionApi } from '@shared/channels/web-edition'
 import { asRecord, asText } from '@shared/values'
 import type { WebContext } from '../core/context'
+import type { WebMembers } from '../members'
 import { sealedFetch } from '../transport/sealed-fetch'
 import { type ArchiveSpaces, forms, spaceChanged } from './spaces'
 
@@ -29,10 +29,8 @@ async function sendPart(address: string, part: Blob, signal: AbortSignal): Promi
   return (response?.ok && response.headers.get('etag')?.trim()) || undefined
 }
 
-type Members = Pick<WebEditionApi, 'uploadArchiveMigration' | 'commitArchiveMigration' | 'cancelArchiveMigration'>
-
 /** An archive of any size goes up in parts, is looked through, and becomes a project once the author has agreed. */
-export function createMigrationMembers(context: WebContext, spaces: ArchiveSpaces): Members {
+export function createMigrationMembers(context: WebContext, spaces: ArchiveSpaces) {
   const { send, sendStep, refresh, assertCurrent } = spaces
 
   return {
@@ -91,5 +89,5 @@ export function createMigrationMembers(context: WebContext, spaces: ArchiveSpace
       const answer = await send(fence, { action: 'cancel', tenantId: space.tenantId, uploadId })
       if (asRecord(answer).cancelled !== true) throw new Error('无法确认撤销结果，请刷新任务。')
     },
-  }
+  } satisfies WebMembers
 }

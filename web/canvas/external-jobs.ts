@@ -1,11 +1,9 @@
-import type { WebEditionApi } from '@shared/channels/web-edition'
 import { asText } from '@shared/values'
 import type { ExternalJobClaim, ExternalJobState } from '@shared/web-edition/external-jobs'
 import type { WebContext } from '../core/context'
+import type { WebMembers } from '../members'
 
 const PATH = '/api/vq-web/canvas/external-jobs'
-
-type Members = Pick<WebEditionApi, 'uploadJobMedium' | 'claimExternalJob' | 'readExternalJob'>
 
 async function sha256Of(file: File): Promise<string> {
   const digest = await crypto.subtle.digest('SHA-256', await file.arrayBuffer())
@@ -13,7 +11,7 @@ async function sha256Of(file: File): Promise<string> {
 }
 
 /** What the canvas page needs of the backend to have a job run on the author's own machine. */
-export function createExternalJobMembers(context: WebContext): Members {
+export function createExternalJobMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, captureFence, queryString, dataOf } = context
 
   async function ask(path: string, projectId: string, method?: string, body?: object): Promise<unknown> {
@@ -42,5 +40,5 @@ export function createExternalJobMembers(context: WebContext): Members {
       (await ask(PATH, projectId, 'POST', { action: 'claim', projectId, ...node })) as ExternalJobClaim,
     readExternalJob: async (projectId, nodeId) =>
       (await ask(`${PATH}?${queryString({ projectId, nodeId })}`, projectId)) as ExternalJobState | null,
-  }
+  } satisfies WebMembers
 }

@@ -2,24 +2,14 @@ import { cloudCanvasAddress } from '@shared/canvas/address'
 import { type CloudCanvas, splitAtShotMarks } from '@shared/canvas/cloud-canvas'
 import { queueCanvasStoryboardImport } from '@shared/canvas/storyboard-handoff'
 import type { PlatformApi } from '@shared/channels'
-import type { WebEditionApi } from '@shared/channels/web-edition'
 import { asList, asRecord, asText, finiteNumber, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import type { WebContext } from '../core/context'
+import type { WebMembers } from '../members'
 import { createCanvasChannel } from './channel'
 import { safeCanvasLaunchPath } from './launch-path'
 
 const PATH = '/api/vq-web/canvas'
 const WINDOW_NAME = 'vq-cloud-canvas'
-
-type CanvasMembers = Pick<
-  PlatformApi & WebEditionApi,
-  | 'openVqCanvas'
-  | 'reserveCanvasWindow'
-  | 'closeVqCanvas'
-  | 'injectVqCanvasStoryboard'
-  | 'onVqCanvasEvent'
-  | 'readCloudCanvas'
->
 
 interface Workflow {
   key: string
@@ -79,7 +69,7 @@ function isEmpty(shown: Window | null | undefined): shown is Window {
 }
 
 /** The canvas of an episode, a page of the backend in a window of its own. */
-export function createCanvasMembers(context: WebContext): CanvasMembers {
+export function createCanvasMembers(context: WebContext) {
   const { request, captureFence, isFenceValid, staleResult, failure, required, failed, dataOf, queryString } = context
   let canvasWindow: Window | null = null
   let openProjectId = ''
@@ -230,10 +220,10 @@ export function createCanvasMembers(context: WebContext): CanvasMembers {
 
   return {
     reserveCanvasWindow,
-    openVqCanvas: async (opening) => (await open(opening)) as Awaited<ReturnType<CanvasMembers['openVqCanvas']>>,
+    openVqCanvas: async (opening) => (await open(opening)) as Awaited<ReturnType<PlatformApi['openVqCanvas']>>,
     closeVqCanvas: close,
     injectVqCanvasStoryboard: async (storyboard) =>
-      (await inject(storyboard)) as Awaited<ReturnType<CanvasMembers['injectVqCanvasStoryboard']>>,
+      (await inject(storyboard)) as Awaited<ReturnType<PlatformApi['injectVqCanvasStoryboard']>>,
     async readCloudCanvas(scope) {
       const answer = await request(`${PATH}?${queryString({ ...scope })}`, 'GET', undefined, scope.projectId)
       if (answer.ok) return context.ok(dataOf(answer.data) as CloudCanvas)
@@ -251,5 +241,5 @@ export function createCanvasMembers(context: WebContext): CanvasMembers {
         closeIdleChannel()
       }
     },
-  }
+  } satisfies WebMembers
 }

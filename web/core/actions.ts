@@ -1,7 +1,7 @@
-import { type AnswerOf, type PlatformApi, REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
+import type { AnswerOf, PlatformApi, RequestMember } from '@shared/channels'
 import { asRecord, isRecord, trimmedText } from '@shared/values'
 import { toActionBody } from '@shared/web-edition/action-body'
-import { WEB_MEMBERS } from '../members'
+import { HOST_ACTIONS } from '../members'
 import type { WebResult } from '../transport/http-error'
 import type { WebContext } from './context'
 
@@ -18,16 +18,15 @@ export function answerTo<Member extends RequestMember>(context: WebContext, resu
 
 /** The members that the host answers by itself, each as one request. */
 export function createActionMembers(context: WebContext): Partial<PlatformApi> {
-  const members = Object.entries(WEB_MEMBERS).flatMap(([member, fate]) => {
-    if (!fate.startsWith('/') || !(member in REQUEST_CHANNELS)) return []
+  const members = Object.entries(HOST_ACTIONS).map(([member, path]) => {
     const send = async (request: unknown) => {
       const projectId = trimmedText(asRecord(request).projectId) || undefined
       return answerOf(
         context,
-        await context.request(`/api/vq-web${fate}`, 'POST', toActionBody(member, request), projectId),
+        await context.request(`/api/vq-web${path}`, 'POST', toActionBody(member, request), projectId),
       )
     }
-    return [[member as RequestMember, send] as const]
+    return [member, send]
   })
   return Object.fromEntries(members)
 }

@@ -1,3 +1,4 @@
+import { deferred } from '@shared/async/waits'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
@@ -23,6 +24,9 @@ export function publishedChapter(record: unknown): PublishedChapter | undefined 
 export const hasText = (content: unknown): content is string =>
   typeof content === 'string' && getChapterCharacterCount(content) > 0
 
+/** Held by each tab that types in the chapter, for as long as it lives. All tabs of a browser share their locks. */
+const typingLock = (key: string) => `vq-typing:${key}`
+
 export type LocalDrafts = ReturnType<typeof createLocalDrafts>
 
 /** Sets what the author has typed in this browser against what the backend holds. */
@@ -37,10 +41,16 @@ export function createLocalDrafts(context: WebContext) {
    * the one that was queued.
    */
   const staged = new Map<string, { mutationId: string; write: DraftWrite }>()
+  /** The chapters that this page has typed in, until its session ends. */
+  const typed = new Set<string>()
+  let session = deferred()
 
   onSessionReset(() => {
     published.clear()
     staged.clear()
+    typed.clear()
+    session.resolve()
+    session = deferred()
   })
 
   const scopeOf = (identity: DraftIdentity, projectId: string, chapterId: string): DraftScope => ({
@@ -91,6 +101,11 @@ export function createLocalDrafts(context: WebContext) {
     const write = persistChapterDraft(identity, projectId, chapterId, chapterFieldsOf(mutation).content, baseRevision)
     if (!write) return undefined
     const entry = { mutationId, write }
+    if (!typed.has(key) && 'locks' in navigator) {
+      typed.add(key)
+      const { promise } = session
+      void navigator.locks.request(typingLock(key), { mode: 'shared' }, () => promise)
+    }
     staged.set(key, entry)
     write.catch(() => {
       if (staged.get(key) === entry) staged.delete(key)
@@ -136,6 +151,13 @@ export function createLocalDrafts(context: WebContext) {
     return (await staged.get(chapterKey(projectId, chapterId))?.write)?.draftHash === draftHash
   }
 
+  /** Whether another tab is open that has typed in the chapter, and so will save it. */
+  async function isTypedElsewhere({ projectId, chapterId }: ChapterDraftRecord): Promise<boolean> {
+    const key = chapterKey(projectId, chapterId)
+    const { held = [] } = 'locks' in navigator ? await navigator.locks.query() : {}
+    return held.filter(({ name }) => name === typingLock(key)).length > (typed.has(key) ? 1 : 0)
+  }
+
   /** The backend has taken a text. What this page has typed since goes on from there. */
   async function settleSavedText(
     identity: DraftIdentity,
@@ -157,6 +179,7 @@ export function createLocalDrafts(context: WebContext) {
     overlayChapter,
     reconcilePublishedDraft,
     isTypedHere,
+    isTypedElsewhere,
     settleSavedText,
   }
 }

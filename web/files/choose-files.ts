@@ -1,5 +1,4 @@
 import type { Fence, SessionScope } from '../core/session-scope'
-import { sessionChangedError } from '../transport/http-error'
 
 interface ChooserOptions {
   /** Any file when it is empty. */
@@ -42,12 +41,15 @@ export function pickBrowserFiles({ accept = '', multiple = false }: ChooserOptio
   })
 }
 
-/** For a member, under its fence. The account can change while the chooser is open, so the member looks again. */
+/** For a member, under its fence: the account can change while the chooser is open. */
 export async function pickScopedBrowserFiles(
-  { isFenceValid }: Pick<SessionScope, 'isFenceValid'>,
+  { assertFence }: Pick<SessionScope, 'assertFence'>,
   fence: Fence,
   options: ChooserOptions,
-): Promise<ChosenFiles> {
-  if (isFenceValid(fence)) return pickBrowserFiles(options)
-  return { canceled: false, files: [], error: sessionChangedError().message }
+): Promise<File[]> {
+  assertFence(fence)
+  const { files, error } = await pickBrowserFiles(options)
+  if (error) throw new Error(error)
+  assertFence(fence)
+  return files
 }

@@ -13,13 +13,13 @@ type Picked =
 
 /** Several files for a later member, which finds them by their paths. */
 export async function pickStagedFiles(context: WebContext, accept: string): Promise<Picked> {
-  const { captureFence, isFenceValid, staleResult, stagedBrowserFiles } = context
-  const fence = captureFence()
-  const refuse = (error: string): Picked => ({ success: false, canceled: false, files: [], error })
-  const { files, error } = await pickScopedBrowserFiles(context, fence, { accept, multiple: true })
-  if (error) return refuse(error)
-  if (!isFenceValid(fence)) return refuse(staleResult().error)
-  if (files.length > MAX_CHOSEN_FILES) return refuse(`单次最多选择 ${MAX_CHOSEN_FILES} 个文件，请分批选择后重试。`)
-  const staged = files.map((file) => ({ file, filePath: stagedBrowserFiles.stageBrowserFile(file, fence) }))
-  return { success: true, canceled: !files.length, files: staged }
+  const fence = context.captureFence()
+  try {
+    const files = await pickScopedBrowserFiles(context, fence, { accept, multiple: true })
+    if (files.length > MAX_CHOSEN_FILES) throw new Error(`单次最多选择 ${MAX_CHOSEN_FILES} 个文件，请分批选择后重试。`)
+    const staged = files.map((file) => ({ file, filePath: context.stagedBrowserFiles.stageBrowserFile(file, fence) }))
+    return { success: true, canceled: !files.length, files: staged }
+  } catch (error) {
+    return { success: false, canceled: false, files: [], error: context.failed(error).error }
+  }
 }

@@ -2,33 +2,25 @@ import { asRecord, trimmedText } from '@shared/values'
 import type { WebContext } from '../core/context'
 import { pickScopedBrowserFiles } from '../files/choose-files'
 import { downloadBrowserDataUrl, downloadBrowserPath } from '../files/downloads'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 import { ASSETS } from './generation'
 import { isUsableImageRef } from './references'
-
-type Members = Pick<
-  MembersOf<'media'>,
-  'pickCoverImage' | 'saveCoverImage' | 'downloadCharacterTemplateImage' | 'copyCharacterTemplateImage'
->
 
 const NOT_DOWNLOADED = 'Browser download is unavailable for this image'
 
 /** Pictures that the author's machine gives, or is given. */
-export function createCoverMembers(context: WebContext): Members {
-  const { request, rawRequest, readRawJson, captureFence, isFenceValid, dataOf, failed, failure, staleResult } = context
+export function createCoverMembers(context: WebContext) {
+  const { request, rawRequest, readRawJson, captureFence, dataOf, failed, failure } = context
 
   return {
     async pickCoverImage() {
       const fence = captureFence()
       const refuse = (error: unknown) => ({ canceled: false, ...failed(error) })
-      const { files, error } = await pickScopedBrowserFiles(context, fence, { accept: 'image/*' })
-      if (error) return refuse(error)
-      if (!isFenceValid(fence)) return refuse(staleResult().error)
-      const [file] = files
-      if (!file) return { success: true, canceled: true, filePath: '', dataUrl: '' }
-      const body = new FormData()
-      body.append('file', file)
       try {
+        const [file] = await pickScopedBrowserFiles(context, fence, { accept: 'image/*' })
+        if (!file) return { success: true, canceled: true, filePath: '', dataUrl: '' }
+        const body = new FormData()
+        body.append('file', file)
         const answer = await readRawJson(await rawRequest(`${ASSETS}/upload`, { method: 'POST', body }, fence), fence)
         const { url, dataUrl, filePath, mediaId } = asRecord(dataOf(answer))
         const image = [url, dataUrl, filePath].find(isUsableImageRef)?.trim()
@@ -65,5 +57,5 @@ export function createCoverMembers(context: WebContext): Members {
     },
     copyCharacterTemplateImage: async () =>
       failed('网页版暂不支持直接复制角色模板图片到系统剪贴板，请使用下载图片功能。'),
-  }
+  } satisfies WebMembers
 }

@@ -2,19 +2,11 @@ import { WORKSPACE_MUTATION_SCHEMA_VERSION } from '@shared/mutations/types'
 import { asList, asRecord, nowIso } from '@shared/values'
 import type { WebContext } from '../core/context'
 import { WORKSPACE } from '../loading'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 import type { WebResult } from '../transport/http-error'
 
-type Members = Pick<MembersOf<'media'>, 'getEpisodeCloudImages' | 'changeEpisodeCloudImage'>
-
 /** The pictures of the team's library that an episode refers to. */
-export function createEpisodeImageMembers({
-  request,
-  queryString,
-  dataOf,
-  captureFence,
-  assertFence,
-}: WebContext): Members {
+export function createEpisodeImageMembers({ request, queryString, dataOf, captureFence, assertFence }: WebContext) {
   /** Throws what the store is to tell the author. */
   async function ask(send: (fence: ReturnType<typeof captureFence>) => Promise<WebResult>): Promise<unknown> {
     const fence = captureFence()
@@ -48,5 +40,5 @@ export function createEpisodeImageMembers({
         throw new Error('服务端未确认本集云图修改')
       return receipt
     },
-  }
+  } satisfies WebMembers
 }

@@ -10,7 +10,7 @@ import { answerTo } from '../core/actions'
 import type { WebContext } from '../core/context'
 import { orderError } from '../core/lost-orders'
 import type { Fence } from '../core/session-scope'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 import { failedResult, type VqWebHttpError } from '../transport/http-error'
 import { extractImageUrl, usableImageList } from './references'
 
@@ -41,17 +41,6 @@ const FORM_TEXTS = [
 const FORM_LISTS = ['imagePaths', 'referenceImageDataUrls']
 /** What a gateway answers that does not take a retouch in this form. */
 const UNSUPPORTED = [400, 404, 415]
-
-type Members = Pick<
-  MembersOf<'media'>,
-  | 'generateImage'
-  | AssetKind['generateMember']
-  | 'generateCharacterImageBackground'
-  | 'editGraphAssetImage'
-  | 'upscaleSceneAssetImage'
-  | 'listCloudMediaHistory'
-  | 'recoverWorkspaceImageTasks'
->
 
 /**
  * With the image model of the author's settings. The managed line leaves the choice to the cloud. Whether the writing line
@@ -94,7 +83,7 @@ function historyItemOf(task: UnknownRecord) {
 }
 
 /** Pictures that the cloud draws. Those of an entity are stored by the backend as soon as they are made. */
-export function createImageGenerationMembers(context: WebContext): Members {
+export function createImageGenerationMembers(context: WebContext) {
   const { request, rawRequest, readRawJson, runPicture, captureFence, isFenceValid } = context
   const { ok, failed, failure, staleResult, dataOf, notify } = context
 
@@ -213,5 +202,5 @@ export function createImageGenerationMembers(context: WebContext): Members {
       if (!context.hasAuthenticatedSession()) return { success: true, scanned: 0, recovered: 0, skipped: 0, failed: 0 }
       return answerTo<'recoverWorkspaceImageTasks'>(context, await request(`${GATEWAY}/tasks?mode=recover`))
     },
-  }
+  } satisfies WebMembers
 }

@@ -2,26 +2,13 @@ import type { AnswerOf, RequestMember } from '@shared/channels'
 import { asRecord, trimmedText } from '@shared/values'
 import { answerTo } from '../core/actions'
 import type { WebContext } from '../core/context'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 import { ASSETS } from './generation'
 
 const AI = '/api/vq-web/ai/generate'
 
-type Members = Pick<
-  MembersOf<'media'>,
-  | 'readAssetImage'
-  | 'renderAnnotatedAssetImage'
-  | 'extractSceneColorPalettePrompt'
-  | 'analyzeVisualStyleReferences'
-  | 'validateCharacterAssets'
-  | 'validateAllCharacterAssets'
-  | 'listWorkspaceImagePublicationStatuses'
-  | 'getWorkspaceCloudAssetLibrarySnapshot'
-  | 'recoverLocalWorkspaceImages'
->
-
 /** What the backend knows of pictures that it has. */
-export function createStoredImageMembers(context: WebContext): Members {
+export function createStoredImageMembers(context: WebContext) {
   const { request, queryString, required, notify, captureFence, runLong } = context
 
   async function send<Member extends RequestMember>(path: string, fields?: object): Promise<AnswerOf<Member>> {
@@ -87,5 +74,5 @@ export function createStoredImageMembers(context: WebContext): Members {
       recoveredPaths: [],
       skipped: true,
     }),
-  }
+  } satisfies WebMembers
 }

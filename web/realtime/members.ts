@@ -12,7 +12,7 @@ import {
 import type { WebContext } from '../core/context'
 import { PAGE_ID } from '../core/requests'
 import type { Fence } from '../core/session-scope'
-import type { MembersOf } from '../members'
+import type { WebMembers } from '../members'
 import { readSealMeta } from '../transport/sealed-fetch'
 import { type EventStream, openEventStream } from './shared-stream'
 import { createToldChanges } from './told-changes'
@@ -41,8 +41,6 @@ function readFrame(event: Event): Frame | undefined {
   }
 }
 
-type RealtimeMembers = Pick<MembersOf<'writing'>, 'startWorkspaceCloudRealtime' | 'stopWorkspaceCloudRealtime'>
-
 interface WorksListener {
   /** The page has just been told of the changes up to this one. */
   noteChanges(count: unknown): void
@@ -51,7 +49,7 @@ interface WorksListener {
 }
 
 /** What the host would tell a window comes over one event stream, that of the open project. */
-export function createRealtimeMembers(context: WebContext, works: WorksListener): RealtimeMembers {
+export function createRealtimeMembers(context: WebContext, works: WorksListener) {
   const { captureFence, isFenceValid, notify, required, staleResult, onSessionReset } = context
   let stream: { source: EventStream; fence: Fence; listening: AbortController } | undefined
   let streamProject = ''
@@ -193,5 +191,5 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
       if (!projectId || projectId === streamProject) stop()
       return { success: true }
     },
-  }
+  } satisfies WebMembers
 }

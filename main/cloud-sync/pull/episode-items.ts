@@ -4,9 +4,8 @@ import { cellText, type Row } from '@main/workspace/rows/codec'
 import { workflowDocumentCodec } from '@main/workspace/rows/outline'
 import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { bookOf } from '@shared/chapters/book'
 import { retitled } from '@shared/chapters/heading'
-import { inOrderOfText } from '@shared/chapters/outline-place'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
@@ -53,8 +52,9 @@ const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !hu
  * elsewhere. Answers the items that have moved.
  */
 export function arrangeItems(db: SqliteDatabase, projectId: string): string[] {
-  const { chapters, outlineItems } = readStoredPlan(db, projectId)
-  return inOrderOfText(outlineItems, chaptersOfBook(chapters)).flatMap(({ id, sortOrder }, place) => {
+  const plan = readStoredPlan(db, projectId)
+  const { inOrderOfText } = bookOf(plan)
+  return inOrderOfText(plan.outlineItems).flatMap(({ id, sortOrder }, place) => {
     if (sortOrder === place) return []
     updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: place })
     return [id]

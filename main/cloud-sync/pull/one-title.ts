@@ -1,7 +1,6 @@
 // A text begins with the title of its chapter, and the scenes of an episode bear its number. Whoever gives it another one
 // has not written in it.
 import { carryHeading, retitled } from '@shared/chapters/heading'
-import { isWritten } from '@shared/chapters/plan-text'
 import { followNumber } from '@shared/outline/moved-numbers'
 import {
   cleanEpisodeTitleBody,
@@ -56,7 +55,7 @@ export function underOneTitle(sides: Sides, isCounted: boolean): Sides {
   const title = now.title === former ? held : asText(now.title)
   const numberOf = (side: UnknownRecord) => extractShortDramaEpisodeNumber(asText(side.title)) ?? 0
   const moved = numberOf(now) === numberOf(base) ? own : now
-  const countsScenesAnew = isWritten(moved) && !hasScenesOf(asText(moved.content), numberOf(moved))
+  const countsScenesAnew = !hasScenesOf(asText(moved.content), numberOf(moved))
   const under = (side: UnknownRecord) => (side.title === title ? side : carried(side, title, countsScenesAnew))
   return { base: { ...under(base), title: former }, own: { ...under(own), title: held }, now: under(now) }
 }

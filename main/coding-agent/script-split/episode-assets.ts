@@ -8,14 +8,13 @@ import { propItemCodec } from '@main/workspace/rows/props'
 import { sceneLocationCodec } from '@main/workspace/rows/scenes'
 import { statement } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
-import { bookOf } from '@shared/chapters/book'
 import { normalizeCharacter } from '@shared/characters/normalize'
-import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAssetImageValues, slashedPath } from '@shared/images/references'
 import { CHAPTER_ASSET_ID_KEYS, type ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { normalizePropItems } from '@shared/props/normalize'
 import { normalizeSceneLocations } from '@shared/scenes/normalize'
+import { resolveEpisodeAssetIds } from '@shared/storyboard/episode-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isRecord, parseJson } from '@shared/values'
 import { assertProjectAssetPath } from './image-file'
@@ -109,13 +108,9 @@ function readAssets(db: SqliteDatabase, projectId: string) {
   }
   return {
     characters: rowsOf(TABLES.characters).map((row) => normalizeCharacter(characterCodec.fromRow(row))),
-    scenes: normalizeSceneLocations(rowsOf(TABLES.sceneLocations).map(sceneLocationCodec.fromRow)),
-    props: normalizePropItems(rowsOf(TABLES.propItems).map(propItemCodec.fromRow)),
+    sceneLocations: normalizeSceneLocations(rowsOf(TABLES.sceneLocations).map(sceneLocationCodec.fromRow)),
+    propItems: normalizePropItems(rowsOf(TABLES.propItems).map(propItemCodec.fromRow)),
   }
-}
-
-type EpisodeRow = Record<'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'content', string> & {
-  overrides?: string
 }
 
 export function resolveFormalAssetIdsForChapter(
@@ -123,32 +118,20 @@ export function resolveFormalAssetIdsForChapter(
   projectId: string,
   chapterId: string,
 ): FormalAssetIds {
-  const episode = db
-    .prepare<[string, string], EpisodeRow>(
-      `SELECT chapter.volume_id AS volumeId, chapter.outline_item_id AS outlineItemId, chapter.title, chapter.summary,
-        chapter.content, COALESCE(association.overrides_json, chapter.asset_association_overrides_json) AS overrides
+  const row = db
+    .prepare<[string, string], { content: string; overrides?: string }>(
+      `SELECT chapter.content, COALESCE(association.overrides_json, chapter.asset_association_overrides_json) AS overrides
       FROM chapters AS chapter
       LEFT JOIN chapter_asset_associations AS association
         ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id
       WHERE chapter.project_id = ? AND chapter.id = ?`,
     )
     .get(projectId, chapterId)
-  if (!episode) throw new Error(`所选正式资产无法验证分集归属：当前分集不存在（${chapterId}）`)
-  // As the panel finds it, or the host would refuse assets that the author sees in the episode.
   const plan = readStoredPlan(db, projectId)
-  const outlineItem = bookOf(plan).itemOf(episode)
-  const { characters, scenes, props } = resolveEpisodeAssetAssociations({
-    ...readAssets(db, projectId),
-    chapters: plan.chapters,
-    chapterId,
-    chapterTitle: episode.title,
-    chapterSummary: episode.summary,
-    chapterPlainText: getPlainTextFromEditorContent(episode.content),
-    outlineTitle: outlineItem?.title,
-    outlineConflict: outlineItem?.conflict,
-    outlineSummary: outlineItem?.summary,
-    overrides: parseImageAssociationOverrides(episode.overrides),
-  })
-  const idsOf = (items: readonly { id: string }[]) => new Set(items.map(({ id }) => id))
-  return { character: idsOf(characters), scene: idsOf(scenes), prop: idsOf(props) }
+  const episode = plan.chapters.find(({ id }) => id === chapterId)
+  if (!row || !episode) throw new Error(`所选正式资产无法验证分集归属：当前分集不存在（${chapterId}）`)
+  // As the panel finds it, or the host would refuse assets that the author sees in the episode.
+  const book = { ...plan, ...readAssets(db, projectId) }
+  const chapter = { ...episode, assetAssociationOverrides: parseImageAssociationOverrides(row.overrides) }
+  return resolveEpisodeAssetIds(book, { chapter, text: getPlainTextFromEditorContent(row.content) })
 }

@@ -56,7 +56,7 @@ export function chapterRowOf(mutation: WorkspaceMutation): Row {
 }
 
 /** A teammate or another window may have written the chapter since the author last read it. */
-function keepUnseenTexts(db: SqliteDatabase, mutation: ChapterMutation): string[] {
+function findUnseenTexts(db: SqliteDatabase, mutation: ChapterMutation) {
   const { projectId, entityId, payload, replaces, replacesHumanized } = mutation
   if (!replaces && !replacesHumanized) return []
   const chapter = readStoredChapter(db, projectId, entityId)
@@ -67,9 +67,7 @@ function keepUnseenTexts(db: SqliteDatabase, mutation: ChapterMutation): string[
     ...(isUnseen(chapter.content, payload.content, replaces) ? [chapter] : []),
     ...(isUnseen(chapter.humanizedContent, payload.humanizedContent, replacesHumanized) ? [asHumanized(chapter)] : []),
   ]
-  return unseen
-    .filter(({ content }) => getChapterCharacterCount(content) > 0)
-    .map((text) => keepChapterVersion(db, projectId, text))
+  return unseen.filter(({ content }) => getChapterCharacterCount(content) > 0)
 }
 
 /** The author's text with what others have written since in other places. Nothing where that cannot be told apart. */
@@ -99,9 +97,10 @@ function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation, unseen:
     const storedBody = () => readStoredChapterBody(db, projectId, entityId)
     assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
   }
-  const kept = keepUnseenTexts(db, mutation)
-  const content = kept.length > 0 ? joinedBody(db, mutation) : undefined
-  unseen.keptVersionIds.push(...kept)
+  const texts = findUnseenTexts(db, mutation)
+  const content = texts.length > 0 ? joinedBody(db, mutation) : undefined
+  const replaced = texts.filter((text) => content === undefined || 'isHumanized' in text)
+  unseen.keptVersionIds.push(...replaced.map((text) => keepChapterVersion(db, projectId, text)))
   if (content !== undefined) unseen.joinedChapterIds.push(entityId)
   const row = chapterRowOf(content === undefined ? mutation : { ...mutation, payload: { ...payload, content } })
   if (!updateRow(db, TABLES.chapters, row)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
@@ -152,6 +151,6 @@ export function applyWorkspaceMutationBatch(
   return {
     durableSequence: Math.max(0, ...sequences),
     acknowledgedMutationIds: mutations.map(({ mutationId }) => mutationId),
-    ...(unseen.keptVersionIds.length > 0 && unseen),
+    ...(Object.values(unseen).some(({ length }) => length > 0) && unseen),
   }
 }

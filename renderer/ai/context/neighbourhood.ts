@@ -5,14 +5,13 @@ import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { outlineAround } from '@shared/chapters/outline-place'
-import { plannedRange, withOutcomes } from '@shared/chapters/outline-summary'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
+import { plannedRange } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import { toldVolume } from '@shared/fusion/outline-volumes'
 import { countsThrough, numberOf } from '@shared/outline/next-number'
+import { writtenText } from '@shared/stand-ins/texts'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { createAsideTests } from '@shared/text/unit-names'
@@ -25,9 +24,9 @@ const SUMMARIZED_CHAPTER_COUNT = 12
 /** In characters. Most summaries are short, and a small line has room for as many. */
 const SUMMARIES_ROOM = 14_000
 const PREVIEW_LENGTH = 800
-/** Of a text that came from elsewhere and has no plot. */
+/** Of a text that came from elsewhere and has no plot. On a small line it has the room that the plots leave. */
 const UNTOLD_PREVIEW = 2400
-/** On the smallest line, where nothing else tells what happened. */
+/** On the smallest line, of a text that nobody has summed up. */
 const LEAST_PREVIEW = 400
 const ENDING_LENGTH = 800
 const OPENING_LENGTH = 800
@@ -63,7 +62,6 @@ function missingBetween(numbers: readonly number[], from: number, to: number): C
 /** A draft is told the ending that it goes on from in a place of its own, and not in that chapter's preview. */
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
-  const outlineItems = underPresentNumbers(book.outlineItems, chapters)
   const peopleIn = createPeopleReader(book.characters)
   const tellsStory = (text: string) => book.characters.length === 0 || peopleIn(text).length > 0
   const titles = chapters.map(({ title }) => title)
@@ -84,15 +82,16 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     .filter(isOfLine)
     .slice(0, 2)
 
-  const { itemOf, plotOf, toldPlotOf } = bookOf({ chapters, outlineItems })
-  const currentOutlineItem = itemOf(chapter)
-  const parts = chapters.filter(({ outlineItemId }) => outlineItemId === currentOutlineItem?.id)
+  const { itemOf, presentItem, presentPlan, tellersOf, plotOf, toldPlotOf, withOutcomes } = bookOf(book)
+  const currentOutlineItem = presentItem(chapter.outlineItemId)
+  const parts = tellersOf(currentOutlineItem?.id ?? '')
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
-  const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
+  const previousParts = parts.slice(0, Math.max(0, partIndex)).slice(-RELATED_CHAPTER_COUNT)
 
   const read = [opener, ...summarized, ...previousParts, ...related, ...behind]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
   const tellsPlot = ({ id, title }: ChapterRecord) => id === chapter.id || !isNotice(title, texts.get(id))
+  const { planAround } = bookOf({ ...book, chapters: story.filter(tellsPlot) })
   const next = behind.find(tellsPlot)
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const summarize = (each: ChapterRecord): ChapterSummary => ({
@@ -108,7 +107,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const told = summarize(each)
     const isSummedUp = told.summary && !told.isPlan
     const length = roomOnLine(told.summary ? PREVIEW_LENGTH : UNTOLD_PREVIEW)
-    const room = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW)
+    const isPlanned = told.summary || writtenText(itemOf(each)?.summary ?? '')
+    const room = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
     const isFollowed = isDraft && each === previous
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
     return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
@@ -116,6 +116,11 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || summarize(each).summary)
   const told = related.filter(tells)
+  const plots = summarized.filter(tellsPlot).map(summarize)
+  const summaries = nearestWithin(plots, plots.length, roomOnLine(SUMMARIES_ROOM))
+  const outlineItems = withOutcomes(planAround(chapter, presentPlan()), outcomeOf)
+  // Four texts give up more than the plots take, so that the fullest request doesn't grow.
+  const roomLeft = UNTOLD_PREVIEW - JSON.stringify([summaries, outlineItems]).length / 3
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
   const isOneCount = countsThrough(story)
   const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
@@ -138,14 +143,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, summary: plotOf(chapter) },
     chapterVolume: volume && toldVolume(volume, book),
     currentOutlineItem,
-    outlineItems: withOutcomes(outlineAround(chapter, outlineItems, story.filter(tellsPlot)), chapters, outcomeOf),
-    outlineChapterSplit: split.totalParts > 1 ? split : null,
+    outlineItems,
+    outlineChapterSplit: partIndex >= 0 && split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: nearestWithin(
-      summarized.filter(tellsPlot).map(summarize),
-      summarized.length,
-      roomOnLine(SUMMARIES_ROOM),
-    ),
+    earlierChapterSummaries: summaries,
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told

@@ -2,7 +2,6 @@
 import type { AppStore } from '@renderer/store'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { bookOf } from '@shared/chapters/book'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { pickFields } from '@shared/values'
@@ -30,12 +29,12 @@ export async function screenplayMaterial(
 ) {
   const workspace = store.getProjectWorkspace(projectId)
   const { chapters } = workspace
-  const outlineItems = underPresentNumbers(workspace.outlineItems, chapters)
+  const { presentItem, presentPlan } = bookOf(workspace)
   const source = chapters.find(({ id }) => id === sourceArtifactId)
   const place = placeInBook(workspace, source?.id ?? store.authorChapterId(projectId))
   const current = source
-    ? bookOf({ chapters, outlineItems }).itemOf(source)
-    : (outlineItems.find(createAskedTest(userPrompt ?? '')) ?? place.currentOutlineItem)
+    ? presentItem(source.outlineItemId)
+    : (presentPlan().find(createAskedTest(userPrompt ?? '')) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const ofSource = source && { chapterId: source.id, volumeId: source.volumeId }
   const at = ofSource ?? (current ? placeOfNode(workspace, current).place : { volumeId: place.volumeId })

@@ -1,10 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { bookOf } from '@shared/chapters/book'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { inOrderOfText } from '@shared/chapters/outline-place'
-import { withOutcomes } from '@shared/chapters/outline-summary'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
 
@@ -23,11 +19,9 @@ export async function readOutcomes(store: AppStore, projectId: string) {
  */
 export async function readToldPlan(store: AppStore, projectId = store.selectedProjectId, items?: OutlineItem[]) {
   const toldOf = await readOutcomes(store, projectId)
-  const workspace = store.getProjectWorkspace(projectId)
-  const book = chaptersOfBook(workspace.chapters)
-  if (!items) return withOutcomes(inOrderOfText(underPresentNumbers(workspace.outlineItems, book), book), book, toldOf)
-  const { nameInText } = bookOf(workspace)
-  return withOutcomes(items, book, toldOf).map((item) => {
+  const { withOutcomes, inOrderOfText, nameInText } = bookOf(store.getProjectWorkspace(projectId))
+  if (!items) return withOutcomes(inOrderOfText(), toldOf)
+  return withOutcomes(items, toldOf).map((item) => {
     const name = nameInText(item)
     return name ? { ...item, summary: `（${name}）${item.summary}` } : item
   })

@@ -22,16 +22,6 @@ interface ChapterInfoForm
   summaryTyped: boolean
 }
 
-export const blankChapterInfo = (): ChapterInfoForm => ({
-  volumeId: '',
-  outlineItemId: '',
-  title: '',
-  summary: '',
-  summaryTyped: false,
-  status: 'draft',
-  wordTarget: '',
-})
-
 export function readChapterInfo(store: AppStore, chapter: ChapterRecord): ChapterInfoForm {
   const { itemOf, summaryOf } = bookOf(store)
   const summary = summaryOf(chapter)
@@ -73,7 +63,7 @@ export function tellingItem(store: AppStore, chapter: ChapterRecord, outlineItem
   const isFree = (former && isNamedAs(chapter, former)) || !ownNameOf(chapter)
   const source = isFree && store.getChapterWordCount(chapter.id) === 0 && next && nextChapterOf(next, store.chapters)
   const title = source ? withNumber(source.title, numberOf(chapter) ?? numberOf(source) ?? 0) : chapter.title
-  return { ...withTie(chapter, outlineItemId, store.outlineItems), title }
+  return { ...withTie(store, chapter, outlineItemId), title }
 }
 
 /** At once, without the form. */
@@ -86,7 +76,7 @@ export function tellItem(store: AppStore, chapter: ChapterRecord, itemId: string
 /** The field shows what the chapter will tell. What the author has written there is never replaced. */
 export function bindOutlineItem(store: AppStore, chapter: ChapterRecord, form: ChapterInfoForm, itemId: string): void {
   form.outlineItemId = itemId
-  if (!form.summaryTyped) form.summary = readChapterInfo(store, withTie(chapter, itemId, store.outlineItems)).summary
+  if (!form.summaryTyped) form.summary = readChapterInfo(store, withTie(store, chapter, itemId)).summary
 }
 
 /** An item left behind in the old volume would seem unwritten and soon get a second chapter, or take its episode back. */

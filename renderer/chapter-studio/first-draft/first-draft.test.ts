@@ -261,15 +261,49 @@ test('on a small line, more is told of the texts that nobody has summed up', asy
   expect(lengths[0]).toBeGreaterThan(2 * lengths[1]!)
 })
 
-test('of the last chapters of a text from elsewhere, which have no plots, a draft is told more, and passages', async () => {
-  const text = '雨停了。'.repeat(500)
-  const chapters = ['', '雨停了。', ''].map((summary) => ({ content: `<p>${text}</p>`, summary }))
-  const book = await openBook('novel', [...chapters, { summary: '他出海。' }], [MEMO, done('初稿')])
-  await book.start('c4')
-  const { relatedChapters, passagesAbout } = book.requests[0]!.context
-  const told = recordList(relatedChapters).map(({ preview }) => String(preview).startsWith(text.slice(0, 1200)))
-  expect(told).toEqual([true, false, true])
-  expect(passagesAbout).toMatchObject({ until: 'c3' })
+test.each([128_000, 32_000])(
+  'of the last chapters of a text from elsewhere, which have no plots, a draft is told more, and passages, on a line of %i',
+  async (contextWindow) => {
+    noteWritingLines([{ value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow } }])
+    onTestFinished(() => noteWritingLines([]))
+    const text = '雨停了。'.repeat(500)
+    const chapters = ['', '雨停了。', ''].map((summary) => ({ content: `<p>${text}</p>`, summary }))
+    const book = await openBook('novel', [...chapters, { summary: '他出海。' }], [MEMO, done('初稿')])
+    await book.start('c4')
+    const { relatedChapters, passagesAbout } = book.requests[0]!.context
+    const told = recordList(relatedChapters).map(({ preview }) => String(preview).startsWith(text.slice(0, 1200)))
+    expect(told).toEqual([true, false, true])
+    expect(passagesAbout).toMatchObject({ until: 'c3' })
+  },
+)
+
+test('on a small line that plots fill, the texts without any take no more room, nor do those of a planned range', async () => {
+  noteWritingLines([{ value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow: 32_000 } }])
+  onTestFinished(() => noteWritingLines([]))
+  const content = `<p>${'雨停了。'.repeat(900)}</p>`
+  const items = (summary: string, title: (at: number) => string) =>
+    Array.from({ length: 9 }, (_, at) => anOutlineItem({ id: `i${at}`, volumeId: 'v1', title: title(at), summary }))
+  const longestIn = async (chapters: Partial<ChapterRecord>[], outlineItems: ReturnType<typeof items>) => {
+    const book = await openBook('novel', [...chapters, { summary: '他出海。' }], [MEMO, done('初稿')], { outlineItems })
+    await book.start(`c${chapters.length + 1}`)
+    const { relatedChapters } = book.requests[0]!.context
+    return Math.max(...recordList(relatedChapters).map(({ preview }) => String(preview).length))
+  }
+  const told = Array.from({ length: 9 }, (_, at) => ({ content, outlineItemId: `i${at}` }))
+  const untold = Array.from({ length: 4 }, () => ({ content, summary: '' }))
+  const ofRange = untold.map((each) => ({ ...each, outlineItemId: 'i0' }))
+  expect(
+    await longestIn(
+      [...told, ...untold],
+      items('潮'.repeat(1000), (at) => `第${at + 1}章`),
+    ),
+  ).toBeLessThan(800)
+  expect(
+    await longestIn(
+      ofRange,
+      items('潮', (at) => `第${at * 10 + 1}-${at * 10 + 10}章`),
+    ),
+  ).toBeLessThan(500)
 })
 
 test('on a small line a draft is told as many short summaries as on any other', async () => {

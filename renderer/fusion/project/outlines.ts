@@ -34,8 +34,7 @@ interface Applying {
   keeps: boolean
 }
 
-const formalItem = ({ outlineItems }: AppStore, { outlineItemId }: FusionEpisodeSlot) =>
-  outlineItems.find(({ id }) => id === outlineItemId)
+const formalItem = (store: AppStore, episode: FusionEpisodeSlot) => bookOf(store).itemOf(episode)
 
 /** An episode whose outline was deleted in the project comes back only by its own button. */
 export const isDeletedThere = (store: AppStore, episode: FusionEpisodeSlot): boolean =>

@@ -2,6 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import type { FusionReverseStage, FusionReverseStageId, FusionWorkspaceState } from '@shared/fusion/types'
 import { asList, nowIso, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { isDeletedThere } from './outlines'
 
 export const REVERSE_STAGE_LABELS: Record<FusionReverseStageId, string> = {
   story: '故事梗概',
@@ -13,12 +14,8 @@ export const REVERSE_STAGE_LABELS: Record<FusionReverseStageId, string> = {
 }
 
 /** Derived material needs all outlines in the project. */
-export function hasAllOutlines({ episodes }: FusionWorkspaceState, { outlineItems }: AppStore): boolean {
-  const ids = new Set(outlineItems.map(({ id }) => id))
-  return episodes.every(
-    ({ outlineItemId, appliedAt }) => appliedAt !== '' && (!outlineItemId || ids.has(outlineItemId)),
-  )
-}
+export const hasAllOutlines = ({ episodes }: FusionWorkspaceState, store: AppStore): boolean =>
+  episodes.every((episode) => episode.appliedAt !== '' && !isDeletedThere(store, episode))
 
 export const changeStage = (
   board: FusionWorkspaceState,

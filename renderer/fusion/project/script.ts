@@ -14,7 +14,7 @@ import { getEpisodeEvidence } from '../episode-evidence'
 import type { StudioMessages } from '../messages'
 import type { useFusionBoard } from '../use-fusion-board'
 import type { Choice } from './ask-to-replace'
-import { applyEpisodeToFormal } from './outlines'
+import { applyEpisodeToFormal, isInProject } from './outlines'
 
 const MAX_SNAPSHOTS = 40
 
@@ -87,7 +87,7 @@ export async function applyScriptToFormal(
   }
 
   const held = episodeOf(board)
-  if (!held?.appliedAt || !store.outlineItems.some(({ id }) => id === held.outlineItemId)) {
+  if (!held?.appliedAt || !isInProject(store, held)) {
     const choice = await askToReplace()
     if (!choice || !studio.board || isElsewhere()) return
     const applying = { warn: messages.warning, keeps: choice === 'keep' }
@@ -95,7 +95,7 @@ export async function applyScriptToFormal(
     if (!applied) return void messages.error('无法为本集创建正式大纲节点，剧本候选仍已保留。')
     change(applied)
   }
-  const item = store.outlineItems.find(({ id }) => id === episodeOf(studio.board)?.outlineItemId)
+  const item = bookOf(store).itemOf(episodeOf(studio.board) ?? undefined)
   const linkedChapter = () => item && bookOf(store).chapterOf(item.id)
   if (item && !linkedChapter()) store.createChapterFromOutlineItem(item)
   const { id: chapterId, title: titleAsked = '' } = linkedChapter() ?? {}

@@ -64,7 +64,7 @@ export function useReverseStages(messages: StudioMessages) {
   async function generateReverseStage(): Promise<void> {
     const run = beginFusionRun()
     const board = run.board()
-    const { outlineItems } = store
+    const book = store.currentWorkspace
     const { outlineShort } = run.words
     const id = stageId.value
     const userPrompt = instruction.value
@@ -84,7 +84,7 @@ export function useReverseStages(messages: StudioMessages) {
           targetPlatform: board.targetPlatform,
           dramaMode: board.dramaMode,
           episodes: board.episodes
-            .map((slot) => withFormalOutline(slot, outlineItems))
+            .map((slot) => withFormalOutline(slot, book))
             .map(({ episodeNumber, draft }) => ({
               episodeNumber,
               title: draft?.title ?? '',

@@ -242,6 +242,17 @@ describe('editing', () => {
     expect(storyboardSoftCheck).toMatchObject(checkedSourceOf(now))
   })
 
+  it('renumbers the scenes of an episode whose text could not be read at first', async () => {
+    const episode = aChapter({ id: 'c3', title: '第3集：夜渡', content: '<p>3-1 夜 外 渡口</p>' })
+    const books = { chapters: [aChapter(), episode] }
+    const { store, host } = await startStore(aPayload(books, { projects: [aProject({ projectKind: 'short-drama' })] }))
+    host.api.readChapterFromDb.mockRejectedValueOnce(new Error('连接中断'))
+    store.updateChapter('c3', { title: '第4集：夜渡' })
+    await store.followTitle('c3', episode.title)
+    await settle()
+    expect(host.chapter('p1', 'c3')).toMatchObject({ title: '第4集：夜渡', content: '<p>4-1 夜 外 渡口</p>' })
+  })
+
   it('takes the things of nameless episodes and how the story stood along when they are renumbered by hand, the last one first', async () => {
     const chapters = [3, 4].map((number) => aChapter({ id: `c${number}`, title: `第${number}集：导入正文` }))
     const propItems = chapters.map(({ id, title }, at) => newPropItem({ name: id, chapterTitles: [title] }, id, at))
@@ -365,6 +376,19 @@ it('goes on with the plan, and puts a chapter where its item stands', async () =
   expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['', 'o2', 'o2', 'o5', 'o3', 'o4'])
   store.createChapter()
   expect(store.selectedChapter).toMatchObject({ title: '第6章：新章节', outlineItemId: '' })
+})
+
+it('a new episode of the plan stands behind two that have changed places in the list alone', async () => {
+  const titles = ['第1集：雾起', '第2集：旧债', '第3集：灯塔']
+  const outlineItems = titles.map((title, at) => anOutlineItem({ id: `o${at}`, title }))
+  const chapters = titles.map((title, at) => aChapter({ id: `c${at}`, title, outlineItemId: `o${at}`, content: '雾' }))
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }, { projects }))
+  store.repositionChapter('c2', 'up')
+  store.updateChapter('c2', { title: '第2集：灯塔' })
+  store.updateChapter('c1', { title: '第3集：旧债' })
+  store.createOutlineItem({ title: '船票' })
+  expect(store.chapters.map(({ title }) => title)).toEqual([titles[0], '第2集：灯塔', '第3集：旧债', '第4集：船票'])
 })
 
 it('goes on behind the copy of an episode that the team has deleted, and not with another copy', async () => {

@@ -85,10 +85,8 @@ export function createChapterEditing(core: StoreCore) {
     // The placeholder of a cold chapter, handed back with its other fields, is no new body.
     if (ledger.cold.has(key) && given.content === held.content) delete given.content
     if (isDigest(given.humanizedContent)) delete given.humanizedContent
-    if (given.outlineItemId !== undefined && given.outlineItemId !== held.outlineItemId) {
-      const { outlineItems } = workspaces.getProjectWorkspace(projectId)
-      given.summary ??= withTie(held, given.outlineItemId, outlineItems).summary
-    }
+    if (given.outlineItemId !== undefined && given.outlineItemId !== held.outlineItemId)
+      given.summary ??= withTie(workspaces.getProjectWorkspace(projectId), held, given.outlineItemId).summary
     const { summarySource: _ofFormerSummary, ...untold } = held
     const isSameSummary = given.summary === undefined || given.summary === held.summary
     const next = normalizeChapterDraft({ ...(isSameSummary ? held : untold), ...given, id: chapterId }, kind)

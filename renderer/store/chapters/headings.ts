@@ -1,3 +1,4 @@
+import { delay } from '@shared/async/waits'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -6,12 +7,14 @@ import { withStatesRetitled } from '@shared/outline/told-documents'
 import { ofReworded } from '@shared/storyboard/present-names'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { hasScenesOf } from '@shared/text/scene-numbers'
+import { episodeOfScenes } from '@shared/text/scene-numbers'
 import { withPresentTitles } from '@shared/workspace/titled-chapters'
 import type { StoreCore } from '../core'
 import { updateById } from '../core/lists'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
+
+const RETRY_MS = 3000
 
 type Titled = Pick<ChapterRecord, 'id' | 'title'>
 
@@ -35,7 +38,7 @@ export function createChapterHeadings(
         core.ledger.wordCount(projectId, chapter) > 0,
     )
     const read = other && (await readChapterWithBody(other.id, projectId).catch(() => undefined))
-    return hasScenesOf(read?.content ?? '', 1)
+    return episodeOfScenes(read?.content ?? '') === 1
   }
 
   async function carryTitle(chapterId: string, formerTitle: string): Promise<void> {
@@ -47,7 +50,10 @@ export function createChapterHeadings(
     // The author may have typed on meanwhile.
     core.editorFlushes.call()
     const chapter = core.workspaces.findChapter(projectId, chapterId)
-    if (!chapter || core.ledger.cold.has(chapterKey(projectId, chapterId))) return
+    if (!chapter) return
+    // A browser has lost its connection. The title is saved later, too.
+    if (core.ledger.cold.has(chapterKey(projectId, chapterId)))
+      return void delay(RETRY_MS).then(() => carryTitle(chapterId, formerTitle))
     const content = carryHeading(chapter.content, formerTitle, chapter.title, isAnew)
     if (content === chapter.content) return
     updateChapter(chapterId, { content }, { projectId })

@@ -10,7 +10,6 @@ import {
   findBlankStarter,
   nextChapterOf,
 } from '@shared/chapters/outline-sync'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import {
   insertIntoVolumeSection,
@@ -56,7 +55,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const { chapters, outlineItems, outlineVolumes } = workspace()
     const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
-    const planned = findNextItem(volumeId, underPresentNumbers(outlineItems, chapters), chapters)
+    const planned = findNextItem(volumeId, workspace())
     // In a drama, an item and its episode have one number and one place.
     if (planned && projectKind() === 'short-drama') return createChapterFromOutlineItem(planned)
     if (planned) {
@@ -88,12 +87,12 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
 
   function createChapterFromOutlineItem(item: ChapterSource): string {
     core.editorFlushes.call()
-    const { chapters, outlineItems, outlineVolumes } = workspace()
+    const { chapters, outlineVolumes } = workspace()
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
     const context = workspaces.getChapterContext(selectedProjectId.value)
     const told = bookOf(workspace()).chapterOf(item.id)
     if (told && !plannedRange(item)) return openChapter(told.id)
-    const present = underPresentNumbers(outlineItems, chapters).find(({ id }) => id === item.id) ?? item
+    const present = bookOf(workspace()).presentItem(item.id) ?? item
     const source = nextChapterOf({ ...present, volumeId }, chapters)
     const draft = createChapterDraftFromOutlineItem(source, projectKind())
     const { id, assetAssociationOverrides } = findBlankStarter(chapters, context) ?? draft

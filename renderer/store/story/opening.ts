@@ -18,7 +18,8 @@ export function createOpeningMerge({ state, workspaces, changeProject }: StoreCo
       context,
       resolveVolumeId(held.outlineVolumes, volumeId),
     )
-    return changeProject(projectId, () => workspace) ? outcome : undefined
+    // Its plots were made for the chapters that are there, whatever it calls them.
+    return changeProject(projectId, () => workspaces.withLinks(projectId, held, workspace)) ? outcome : undefined
   }
 
   return { applyStoryOpeningResult }

@@ -1,5 +1,4 @@
 import { bookOf } from '@shared/chapters/book'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
 import { retitled } from '@shared/chapters/heading'
 import { followItems } from '@shared/chapters/outline-place'
@@ -88,9 +87,8 @@ export function createOutlineItems(
   /** What a new item follows: the plan, and the chapters that were written without one, as in an imported book. */
   function getPlottedUnits(projectId = selectedProjectId.value): Pick<OutlineItem, 'volumeId' | 'title'>[] {
     const book = workspaces.getProjectWorkspace(projectId)
-    const { itemOf } = bookOf(book)
     const isWritten = (chapter: ChapterRecord) => core.ledger.wordCount(projectId, chapter) > 0
-    return [...book.chapters.filter((chapter) => !itemOf(chapter) && isWritten(chapter)), ...book.outlineItems]
+    return [...bookOf(book).unplannedChapters().filter(isWritten), ...book.outlineItems]
   }
 
   interface ItemChanges {
@@ -129,8 +127,7 @@ export function createOutlineItems(
   /** The episodes that the plan of a drama does not know. */
   function unplannedEpisodes(projectId: string): ChapterRecord[] {
     if (workspaces.getProjectKind(projectId) === 'novel') return []
-    const book = workspaces.getProjectWorkspace(projectId)
-    return chaptersOfBook(book.chapters).filter((chapter) => !bookOf(book).itemOf(chapter))
+    return bookOf(workspaces.getProjectWorkspace(projectId)).unplannedChapters()
   }
 
   /** The new titles of a drama's plan, and of the episodes that count on from it, unless two already have one number. */

@@ -5,7 +5,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import type { CutMark } from '@shared/ai/types'
 import type { OutlineNodeDraft } from '@shared/ai/writing-results'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
+import { bookOf } from '@shared/chapters/book'
 import { noteExpansion } from '@shared/outline/expansion-notes'
 import { followingTitles, nextUnitNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
@@ -45,7 +45,7 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, giv
   if (!workspace) throw new Error('项目已不存在，本次结果未保存')
   if (!volume) throw new Error(`${unitWordsOf(project.projectKind).volume}已不存在，本次结果未保存`)
   const { outlineVolumes, outlineItems } = workspace
-  const added = withoutRepeated(given, underPresentNumbers(outlineItems, workspace.chapters))
+  const added = withoutRepeated(given, bookOf(workspace).presentPlan())
   const entries = added.filter(({ summary }) => summary)
   if (entries.length === 0) throw new Error('AI 只重复了已有的节点，没有新增')
   const names = entries.map(({ title }) => title)

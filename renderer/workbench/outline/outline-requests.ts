@@ -134,12 +134,9 @@ const plotOf = (store: AppStore, chapter: ChapterRecord): string =>
 
 /** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {
-  const { chapterOf } = bookOf(store)
-  const planned = new Set(store.outlineItems.map(({ id }) => chapterOf(id)?.id))
   const { isNotice } = createAsideTests(titlesOf(store.chapters))
-  const unplanned = chaptersOfBook(store.chapters).filter(
-    ({ id, title, volumeId }) => volumeId === volume.id && !planned.has(id) && !isNotice(title),
-  )
+  const isOfStory = ({ title, volumeId }: ChapterRecord) => volumeId === volume.id && !isNotice(title)
+  const unplanned = bookOf(store).unplannedChapters().filter(isOfStory)
   const latest = await store.ensureChapterBodiesLoaded(unplanned.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id))
   return latest.flatMap((chapter) => {
     const { id, title, volumeId, wordTarget, content } = chapter

@@ -15,7 +15,7 @@ import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { toldSummary, withOutcomes } from '@shared/chapters/outline-summary'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { toldVolume } from '@shared/fusion/outline-volumes'
@@ -81,7 +81,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
   const { chapters, outlineItems, plotThreads } = store
   const outlineVolumes = store.outlineVolumes.map((each) => toldVolume(each, store.currentWorkspace))
   const chapterPlace = placeIn(store, volume)
-  const itemPlace = outlineItems.findIndex(({ id }) => id === chapters[chapterPlace]?.outlineItemId)
+  const itemPlace = outlineItems.findIndex(({ id }) => id === bookOf(store).itemOf(chapters[chapterPlace])?.id)
   const volumePlace = outlineVolumes.findIndex(({ id }) => id === volume?.id)
   const work = placeInBook(store, chapters[chapterPlace]?.id ?? '').work
   const nearnessOf = nearnessOfPeople([work.join('\n')], store.characters)
@@ -255,6 +255,7 @@ export async function supplementOpening(
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
   const allChapters = chaptersOfBook(store.chapters)
   const book = store.getProjectWorkspace(project.id)
+  const { withOutcomes } = bookOf(book)
   const told = new Set([...material.chapters, ...latestWritten(store, project.id)].map(({ id }) => id))
   const buildContext = ({ texts }: ManuscriptExcerpts, toldOf: Awaited<ReturnType<typeof readOutcomes>>) => {
     const request = [
@@ -264,13 +265,9 @@ export async function supplementOpening(
       isPartial && PARTLY_SHOWN,
       texts.size > 0 && TOLD_BY_TEXT,
     ]
-    const plan = new Map(withOutcomes(book.outlineItems, allChapters, toldOf).map((item) => [item.id, item]))
     return {
       ...material,
-      outlineItems: material.outlineItems.map(({ id, ...item }) => ({
-        ...item,
-        ...pickFields([plan.get(id) ?? item], 'conflict', 'summary')[0],
-      })),
+      outlineItems: withOutcomes(material.outlineItems, toldOf).map(({ id, ...item }) => item),
       // Those that are told by their text may lie beyond all that have their plots from earlier runs.
       chapters: allChapters
         .filter(({ id }) => told.has(id) || texts.has(id))
