@@ -1,5 +1,6 @@
 // What an author reads and orders beside the shared records: the plan of a team's drama stays on each machine.
 
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { episodeOfScenes } from '@shared/text/scene-numbers'
 import { isConflictCopy } from '@shared/text/title-marks'
@@ -28,7 +29,7 @@ export function planFaults(studio: Machine, { projectId }: Work, isOwn: (plot: s
     last = Math.max(last, place ?? last)
     return [
       ...(isBehind ? [] : [`${title} stands elsewhere in the plan`]),
-      ...(plot === null || plot === summary || isOwn(plot)
+      ...(plot === null || plot === summary || isPlaceholderSummary(summary) || isOwn(plot)
         ? []
         : [`${title}, published with ${summary}, is planned as ${plot}`]),
       ...(scenes === undefined || scenes === unitNumberOf(title) ? [] : [`${title} has the scenes of ${scenes}`]),
