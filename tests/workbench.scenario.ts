@@ -272,7 +272,7 @@ test('the AI adds to the outline of the project that asked, can be stopped, and 
   await studio.choosePath(file)
   await shows(page, '已导出 4 条 AI 调用记录')
   expect(JSON.parse(await readFile(file, 'utf8')).runs).toMatchObject(
-    ['success', 'error', 'success', 'success'].map((status) => ({ status, projectId: 'p1' })),
+    ['success', 'canceled', 'success', 'success'].map((status) => ({ status, projectId: 'p1' })),
   )
   expect(studio.pageErrors).toEqual([])
 })
