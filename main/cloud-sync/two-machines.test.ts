@@ -280,7 +280,7 @@ it('what the team publishes of its episodes is not undone by the outline that st
   expect(await retrySync(b)).toMatchObject({ pushed: 0, errors: [] })
   const items = (await b.stored()).workspaces.p1!.outlineItems
   expect(items).toHaveLength(2)
-  expect(items).toMatchObject([{ title: '第1集：旧', summary: '新', wordTarget: '1500' }, planned])
+  expect(items).toMatchObject([{ ...planned, title: '第1集：新' }, planned])
   const shown = b.channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
   for (const change of [
     { op: 'upsert', entityId: '2' },

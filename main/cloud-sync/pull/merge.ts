@@ -163,7 +163,6 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       remotePayloadHash,
       isOpen,
     })
-    if (isOpen) merge.news.push({ kind: 'disputed', payload: deleted ? local?.payload : payload })
   }
 
   function keepDraft(entity: WorkspaceCloudEntity): void {

@@ -109,7 +109,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const length = roomOnLine(told.summary ? PREVIEW_LENGTH : UNTOLD_PREVIEW)
     const isPlanned = told.summary || writtenText(itemOf(each)?.summary ?? '')
     const room = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
-    const isFollowed = isDraft && each === previous
+    const isFollowed = isDraft && each === previous && textOf(each).length > 0
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
     return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
   }
