@@ -120,6 +120,14 @@ export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, 
     status === 'open' || (places.get(closedInChapterId) ?? -1) >= here
 }
 
+/** The open threads that whoever writes the chapter may know: what a later one plants is unknown there. */
+export function isKnownAt(book: { chapters: readonly { id: string }[] }, chapterId = '') {
+  const isOpen = isOpenAt(book, chapterId)
+  const here = book.chapters.findIndex(({ id }) => id === chapterId)
+  const later = new Set(here < 0 ? [] : book.chapters.slice(here + 1).map(({ id }) => id))
+  return (thread: PlotThread) => isOpen(thread) && !later.has(thread.openedInChapterId)
+}
+
 function closingsBefore(book: ProjectWorkspace, chapterId?: string): Change[] {
   const isOpen = isOpenAt(book, chapterId)
   const closed = book.plotThreads.filter((thread) => !isOpen(thread))

@@ -17,12 +17,14 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
+import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { OutlineItem, OutlineVolume, ToldDocument } from '@shared/outline/types'
 import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillContextEntry } from '@shared/skills/types'
 import { isStandIn } from '@shared/stand-ins/texts'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
@@ -139,6 +141,11 @@ function buildAdaptationContext({ fusionWorkspace, characters }: ChapterContextI
   }
 }
 
+function lastNote({ projectKind }: ProjectRecord, { isLast, planned }: Partial<PlaceInPlan> = {}): string {
+  const { counter } = unitWordsOf(projectKind)
+  return isLast ? `（共 ${planned} ${counter}，这是最后一${counter}）` : ''
+}
+
 function buildChapterContext(input: ChapterContextInput, chapterContent: string) {
   const { project, chapter, chapterVolume, currentOutlineItem } = input
   const style = buildProjectWritingStyleContext(project)
@@ -152,7 +159,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     projectKind: project?.projectKind ?? 'novel',
     projectTitle: project?.title,
     projectGenre: project?.genre,
-    workForm: project ? formLabelOf(project) : undefined,
+    workForm: project ? formLabelOf(project) + lastNote(project, input.placeInPlan) : undefined,
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     chapterTitle: chapter?.title,

@@ -8,6 +8,7 @@ import {
   JSON_ONLY,
   lines,
   numbered,
+  optionalField,
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
@@ -103,7 +104,11 @@ function buildPrompt(input: PromptInput) {
       characters: DOCUMENTS_LENGTH,
       none: '无',
     }),
-    lines(field('项目标题', context.projectTitle), field('短剧题材', context.projectGenre)),
+    lines(
+      field('项目标题', context.projectTitle),
+      field('短剧题材', context.projectGenre),
+      optionalField('作品形式', context.workForm),
+    ),
     authorWishesBlock(context),
     constraintsBlock(context),
     enabledSkillsBlock(input),
