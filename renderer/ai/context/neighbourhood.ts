@@ -99,12 +99,15 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const told = earlier.includes(each) && textOf(each) ? summarize(each) : undefined
     return told?.isPlan ? undefined : told
   }
-  function preview(each: ChapterRecord): RelatedChapter {
+  function preview(each: ChapterRecord, at: number, { length: count }: ChapterRecord[]): RelatedChapter {
     const told = summarize(each)
     const isSummedUp = told.summary && !told.isPlan
     const length = roomOnLine(told.summary ? PREVIEW_LENGTH : UNTOLD_PREVIEW)
     const isPlanned = told.summary || writtenText(itemOf(each)?.summary ?? '')
-    const room = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
+    const even = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
+    // Where texts without a plot are cut, the farthest loses most.
+    const lack = told.summary ? 0 : 1 - even / UNTOLD_PREVIEW
+    const room = Math.floor(even * (1 - lack + (lack * 2 * (at + 1)) / (count + 1)))
     const isFollowed = isDraft && each === previous
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
     return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
