@@ -11,8 +11,6 @@ export interface PlaceInPlan {
   chapter: number
   /** How many chapters the whole book is to have, not only those of its outline so far; 0 where nobody has said. */
   planned: number
-  /** All of these are there, and the request is about the last one. */
-  isLast?: boolean
 }
 
 /** What an adaptation has decided, such as 必须遵守, is told to the drama alone that was made from its run. */

@@ -112,20 +112,13 @@ function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)):
   ]
 }
 
-/** Where one chapter is written, what it closes itself or a later one closes is open. */
-export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '') {
+/** Where one chapter is written, what it closes itself or a later one closes is open, and what a later one plants unknown. */
+export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '', isKnown = false) {
   const places = new Map(chapters.map(({ id }, place) => [id, place]))
   const here = places.get(chapterId) ?? Number.POSITIVE_INFINITY
-  return ({ status, closedInChapterId = '' }: PlotThread) =>
-    status === 'open' || (places.get(closedInChapterId) ?? -1) >= here
-}
-
-/** The open threads that whoever writes the chapter may know: what a later one plants is unknown there. */
-export function isKnownAt(book: { chapters: readonly { id: string }[] }, chapterId = '') {
-  const isOpen = isOpenAt(book, chapterId)
-  const here = book.chapters.findIndex(({ id }) => id === chapterId)
-  const later = new Set(here < 0 ? [] : book.chapters.slice(here + 1).map(({ id }) => id))
-  return (thread: PlotThread) => isOpen(thread) && !later.has(thread.openedInChapterId)
+  return ({ status, openedInChapterId, closedInChapterId = '' }: PlotThread) =>
+    (status === 'open' || (places.get(closedInChapterId) ?? -1) >= here) &&
+    (!isKnown || (places.get(openedInChapterId) ?? -1) <= here)
 }
 
 function closingsBefore(book: ProjectWorkspace, chapterId?: string): Change[] {

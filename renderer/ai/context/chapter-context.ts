@@ -13,11 +13,11 @@ import type {
   SaidMessage,
 } from '@shared/ai/tasks/writing'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
-import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { OutlineItem, OutlineVolume, ToldDocument } from '@shared/outline/types'
 import { formLabelOf } from '@shared/projects/options'
@@ -141,9 +141,14 @@ function buildAdaptationContext({ fusionWorkspace, characters }: ChapterContextI
   }
 }
 
-function lastNote({ projectKind }: ProjectRecord, { isLast, planned }: Partial<PlaceInPlan> = {}): string {
-  const { counter } = unitWordsOf(projectKind)
-  return isLast ? `（共 ${planned} ${counter}，这是最后一${counter}）` : ''
+/** Whoever has said how many episodes there are wants an end after these. The outline of a short novel may go on. */
+function formOf({ project, chapter, chapters, fusionWorkspace, placeInPlan }: ChapterContextInput): string {
+  const book = chaptersOfBook(chapters)
+  const isSaid = project?.projectKind === 'short-drama' || fusionWorkspace
+  const isLast = isSaid && book.length === placeInPlan?.planned && book.at(-1)?.id === chapter?.id
+  const { counter } = unitWordsOf(project?.projectKind)
+  const end = isLast ? `（共 ${book.length} ${counter}，这是最后一${counter}）` : ''
+  return project ? formLabelOf(project) + end : ''
 }
 
 function buildChapterContext(input: ChapterContextInput, chapterContent: string) {
@@ -159,7 +164,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     projectKind: project?.projectKind ?? 'novel',
     projectTitle: project?.title,
     projectGenre: project?.genre,
-    workForm: project ? formLabelOf(project) + lastNote(project, input.placeInPlan) : undefined,
+    workForm: formOf(input),
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     chapterTitle: chapter?.title,

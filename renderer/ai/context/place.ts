@@ -35,15 +35,7 @@ function plannedLength(
   return episodes.reduce((sum, count) => sum + Number.parseInt(count, 10), 0)
 }
 
-/** `chapter` counts the places of the list, where a copy has one, too. */
-export function placeInPlan(project: ProjectRecord, workspace: ProjectWorkspace, chapter: number): PlaceInPlan {
-  const planned = plannedLength(project, workspace)
-  const book = chaptersOfBook(workspace.chapters)
-  // The outline of a short novel may go on.
-  const isSaid = project.projectKind === 'short-drama' || workspace.fusionWorkspace !== null
-  return {
-    chapter,
-    planned,
-    isLast: isSaid && book.length === planned && book.at(-1) === workspace.chapters[chapter - 1],
-  }
-}
+export const placeInPlan = (project: ProjectRecord, workspace: ProjectWorkspace, chapter: number): PlaceInPlan => ({
+  chapter,
+  planned: plannedLength(project, workspace),
+})

@@ -1,7 +1,7 @@
 // What prompts are told of a story's setting, cast and threads: all of a short book, of a long one what is at hand.
 import { highestWithin } from '@shared/ai/context-budget'
 import { nearnessIn, type WorkTexts } from '@shared/ai/nearness'
-import { isKnownAt } from '@shared/opening/author-changes'
+import { isOpenAt } from '@shared/opening/author-changes'
 import { cutText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { castAround } from './cast'
@@ -29,7 +29,7 @@ const NOT_YET_PLANTED = '（还没有定在哪一章埋下。正文没有揭示�
  * what a later one closes is open.
  */
 function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '', isPlan = false) {
-  const known = plotThreads.filter(isKnownAt({ chapters }, chapterId))
+  const known = plotThreads.filter(isOpenAt({ chapters }, chapterId, true))
   const ids = new Set(chapters.map(({ id }) => id))
   if (isPlan || !ids.has(chapterId)) return known
   return known.map((thread) =>

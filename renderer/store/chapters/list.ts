@@ -54,18 +54,13 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
   }
 
   /** A notice by any other name was offered a plot as well. Its text shows what it is, and the next chapter gets that. */
-  function chaptersOfStory(): readonly ChapterRecord[] {
+  function chaptersOfStory(): ChapterRecord[] {
     core.editorFlushes.call()
     const { isNotice } = asidesOf(workspace())
     const isFound = (each: ChapterRecord) =>
       !isNotice(each) && isNotice(each, getPlainTextFromEditorContent(each.content))
-    const notices = new Set(
-      workspace()
-        .chapters.filter(isFound)
-        .map(({ id }) => id),
-    )
-    for (const id of notices) editing.updateChapter(id, { outlineItemId: '' })
-    return workspace().chapters.filter(({ id }) => !notices.has(id))
+    for (const { id } of workspace().chapters.filter(isFound)) editing.updateChapter(id, { outlineItemId: '' })
+    return workspace().chapters.filter((each) => !isFound(each))
   }
 
   /** The chapter with which the volume goes on, as planned if it is. Answers its id. */

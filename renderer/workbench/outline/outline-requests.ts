@@ -211,9 +211,9 @@ function lastWritten(store: AppStore, volume: OutlineVolume): string[] {
   const counts = store.getChapterWordCounts()
   const volumes = store.outlineVolumes.map(({ id }) => id)
   const until = volumes.slice(0, volumes.indexOf(volume.id) + 1)
-  const isOfStory = (chapter: ChapterRecord) =>
-    counts.get(chapter.id) && until.includes(chapter.volumeId) && !isNotice(chapter) && !isSideStory(chapter)
-  const written = chaptersOfBook(store.chapters).filter(isOfStory)
+  const written = chaptersOfBook(store.chapters).filter(
+    (each) => counts.get(each.id) && until.includes(each.volumeId) && !isNotice(each) && !isSideStory(each),
+  )
   return written.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id)
 }
 

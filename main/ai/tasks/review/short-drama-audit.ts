@@ -8,7 +8,6 @@ import {
   JSON_ONLY,
   lines,
   numbered,
-  optionalField,
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
@@ -104,11 +103,7 @@ function buildPrompt(input: PromptInput) {
       characters: DOCUMENTS_LENGTH,
       none: '无',
     }),
-    lines(
-      field('项目标题', context.projectTitle),
-      field('短剧题材', context.projectGenre),
-      optionalField('作品形式', context.workForm),
-    ),
+    lines(field('项目标题', context.projectTitle), field('短剧题材', context.projectGenre)),
     authorWishesBlock(context),
     constraintsBlock(context),
     enabledSkillsBlock(input),

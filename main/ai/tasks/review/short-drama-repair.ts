@@ -67,7 +67,6 @@ function episodeFacts(context: AiTaskContext): string {
   return lines(
     field('项目标题', context.projectTitle),
     field('短剧题材', context.projectGenre),
-    optionalField('作品形式', context.workForm),
     field('当前分集标题', context.chapterTitle),
     field('当前分集集纲', context.chapterSummary),
     field('集纲执行模式', isStrictOutline(context) ? '严格按集纲' : '自由发挥'),
