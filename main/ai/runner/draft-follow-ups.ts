@@ -1,9 +1,10 @@
 // Brings the story's state and index up to date with a draft. Nobody waits for it.
 import type { KnowledgePort } from '@main/ports/knowledge'
 import { logError } from '@main/support/log-error'
-import { doubtAboutDraft, doubtAboutRewriting } from '@shared/ai/doubtful-text'
+import { doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import { isDraftTask } from '@shared/ai/task-kinds'
 import type { AiTaskResult } from '@shared/ai/types'
+import { abortable } from '@shared/async/waits'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { asList, asRecord, asText, finiteNumber, isOneOf } from '@shared/values'
 import type { RunRelay } from './run-relay'
@@ -12,7 +13,7 @@ import { createStateReading } from './state-reading'
 import type { PreparedTask, TaskRun } from './task-run'
 
 interface Dependencies {
-  knowledge: Pick<KnowledgePort, 'runPostGenerationPipeline' | 'runSemanticIndexPipeline'>
+  knowledge: Pick<KnowledgePort, 'untilHeld' | 'runPostGenerationPipeline' | 'runSemanticIndexPipeline'>
   work: Pick<RunningWork, 'run'>
   relay: Pick<RunRelay, 'recordRun'>
 }
@@ -27,6 +28,7 @@ export function createDraftFollowUps({ knowledge, work, relay }: Dependencies) {
     const { context } = request
     const chapterIndex = finiteNumber(context.chapterIndex) ?? finiteNumber(context.chapterSortOrder) ?? 1
     async function followUp(signal: AbortSignal): Promise<void> {
+      await abortable(knowledge.untilHeld({ projectId, chapterId, text }), signal)
       const { onUsage, end } = createStateReading(relay, { projectId, chapterId, settings })
       const draft = { settings, projectId, chapterId, chapterIndex, text, context, onUsage, signal }
       if (request.task === 'short-drama-episode-draft') return knowledge.runSemanticIndexPipeline(draft, '本集')
@@ -45,7 +47,7 @@ export function createDraftFollowUps({ knowledge, work, relay }: Dependencies) {
 
   function finishDraft(run: TaskRun, prepared: PreparedTask, text: string): void {
     const { request, projectId, chapterId } = run
-    if (!projectId || !text.trim() || doubtAboutDraft(text, request.context)) return
+    if (!projectId || !text.trim()) return
     const key = chapterKey(projectId, chapterId)
     waiting.delete(key)
     const isHeld = request.task === 'chapter-first-draft' && request.context.isAuditedNext === true
