@@ -37,7 +37,7 @@ export function createDraftFollowUps({ knowledge, work, relay }: Dependencies) {
     const { context } = request
     const chapterIndex = finiteNumber(context.chapterIndex) ?? finiteNumber(context.chapterSortOrder) ?? 1
     async function followUp(signal: AbortSignal): Promise<void> {
-      await abortable(knowledge.untilHeld({ projectId, chapterId, text }), signal)
+      if (chapterId) await abortable(knowledge.untilHeld({ projectId, chapterId, text }), signal)
       const { onUsage, end } = createStateReading(relay, { projectId, chapterId, settings })
       const draft = { settings, projectId, chapterId, chapterIndex, text, context, onUsage, signal }
       if (isOneOf(request.task, OF_EPISODE)) return knowledge.runSemanticIndexPipeline(draft, '本集')
