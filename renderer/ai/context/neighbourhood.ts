@@ -72,7 +72,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // The next chapters begin with the same list, which model servers bill at a tenth.
   const summarized = distant.slice(summarizedFrom - (summarizedFrom % (SUMMARIZED_CHAPTER_COUNT / 2)))
   // With 番外 between them, 第5章 still goes on from 第4章.
-  const isOfLine = (each: ChapterRecord) => isSideStory(chapter) || !isSideStory(each)
+  const isOfLine = ({ title }: ChapterRecord) => isSideStory(chapter.title) || !isSideStory(title)
   const behind = story
     .slice(position + 1)
     .filter(isOfLine)
