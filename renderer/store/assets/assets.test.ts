@@ -102,7 +102,7 @@ it('of the families that lose their scenes, those are shown on that hold somethi
   const shown = () => shownSceneFamilies(store.sceneFamilies, store.sceneLocations).map(({ name }) => name)
   store.createSceneLocation({ name: '渡口', description: '石阶入水' })
   store.createSceneLocation({ name: '大堂', familyId: store.createSceneFamily({ name: '客栈' }) })
-  const sourceRefs = [{ chapterTitle: '第1集', snippet: '门前积雪。' }]
+  const sourceRefs = [{ chapterTitle: '第1集', snippet: '门前积雪。', reason: '' }]
   const found = store.createSceneFamily({ name: '门前', description: '长街', sourceRefs })
   store.createSceneLocation({ name: '门前', familyId: found })
   const sharedVisualRules = '黛瓦白墙'
