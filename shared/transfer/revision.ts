@@ -39,12 +39,12 @@ function matchByText(
     taken.add(twin.home)
   }
   const standing = new Set(heldNames!.values())
-  // Where no name tells, the first part is the chapter.
-  for (const [at, { id, home }] of twins.entries()) {
+  // Where no name tells, the first part is the chapter, unless the later one has nearly all of it.
+  for (const [at, { id, home, length }] of twins.entries()) {
     const name = names!.get(id)
     if (matches.has(id) || (name && standing.has(name))) continue
     const later = twins.slice(at + 1).find((other) => other.home === home && matches.get(other.id) === home)
-    if (!later || isNamesake(later)) continue
+    if (!later || isNamesake(later) || later.length > length * 4) continue
     matches.delete(later.id)
     matches.set(id, home)
   }
