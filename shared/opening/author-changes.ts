@@ -114,12 +114,13 @@ function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)):
   ]
 }
 
-/** Where one chapter is written, what it closes itself or a later one closes is open. */
-export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '') {
+/** Where one chapter is written, what it closes itself or a later one closes is open, and what a later one plants unknown. */
+export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '', isKnown = false) {
   const places = new Map(chapters.map(({ id }, place) => [id, place]))
   const here = places.get(chapterId) ?? Number.POSITIVE_INFINITY
-  return ({ status, closedInChapterId = '' }: PlotThread) =>
-    status === 'open' || (places.get(closedInChapterId) ?? -1) >= here
+  return ({ status, openedInChapterId, closedInChapterId = '' }: PlotThread) =>
+    (status === 'open' || (places.get(closedInChapterId) ?? -1) >= here) &&
+    (!isKnown || (places.get(openedInChapterId) ?? -1) <= here)
 }
 
 function closingsBefore(book: ProjectWorkspace, chapterId?: string): Change[] {
