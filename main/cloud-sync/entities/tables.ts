@@ -56,7 +56,10 @@ export const WORKSPACE_ENTITY_SQLITE_TABLE = {
   // Elsewhere, too, an outdated de-AI version must not pass for one of today.
   chapter: {
     ...chapters,
-    fromRow: (row: Row) => ({ ...chapters.fromRow(row), humanizedFrom: row.humanized_from || undefined }),
+    fromRow: (row: Row): UnknownRecord => ({
+      ...chapters.fromRow(row),
+      humanizedFrom: row.humanized_from || undefined,
+    }),
   },
   chapter_version: stored(TABLES.chapterVersions, chapterVersionCodec),
   chapter_parallel_document: stored(TABLES.chapterParallelDocuments, parallelDocumentCodec),
