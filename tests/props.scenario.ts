@@ -130,6 +130,8 @@ test('a library is filled by a batch, searched, exported and emptied', async () 
   await shown(page, '道具图片已批量补齐')
   await page.getByText('1 个道具失败').waitFor({ state: 'detached' })
   expect(counts()).toEqual([1, 1, 1, 1, 1])
+  // The one that failed was charged, too. Those that were stopped came without being paid for again.
+  expect(studio.cloud.images.billed).toBe(6)
 
   await button(page, '新增道具').click()
   await uploadImages(studio, [await writePicture(join(studio.filesDir, '青铜剑.旧版.png'), '#567')])

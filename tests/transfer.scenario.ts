@@ -44,7 +44,8 @@ async function importFile(studio: Studio, path: string, { entry = '导入正文'
   }
   if (twice) {
     await button(page, '确认导入').click()
-    await page.getByText('文件里的章节书里都有了，没有需要追加的').waitFor()
+    // An earlier one may still be showing.
+    await page.getByText('文件里的章节书里都有了，没有需要追加的').last().waitFor()
     await dialog.getByText('不重复追加这').click()
   }
   await button(page, '确认导入').click()
@@ -190,15 +191,32 @@ test('an overwriting import keeps the old text as a version, and leaves the othe
   expect(studio.query("SELECT id FROM chapters WHERE summary = '作者的摘要'")).toHaveLength(10)
 })
 
-test('an outline file fills the outline panel', async () => {
+test('an outline file fills the outline panel, and a revised one does nothing before its author says what he means', async () => {
   const studio = await openStudio({ workspace: tenChapters() })
-  const file = await aFile(studio, '大纲.txt', '第一卷 风起\n第1章 靠岸\n核心冲突：师徒反目\n第二卷 云涌\n第2章 离港')
-  await studio.page.evaluate(`location.hash = '#/projects/p1/workbench/outline'`)
+  const { page } = studio
+  const outline = '《灯船》大纲\n第一卷 风起\n第1章 靠岸\n核心冲突：师徒反目\n第二卷 云涌\n第2章 离港'
+  const file = await aFile(studio, '大纲.txt', outline)
+  await page.evaluate(`location.hash = '#/projects/p1/workbench/outline'`)
   expect(await importFile(studio, file, { entry: '导入大纲' })).toBe('overwrite')
-  await studio.page.getByText('第2章：离港').first().waitFor()
+  await page.getByText('第2章：离港').first().waitFor()
+
+  const revised = await aFile(studio, '修订.txt', outline.replace('第2章 离港', '第2章 账本\n第3章 离港\n船走了。'))
+  await studio.chooseFiles([revised], () => button(page, '导入大纲').click())
+  const dialog = page.getByRole('dialog', { name: '导入大纲' })
+  await dialog.getByText('旧内容不保留（剧情不同的有“第2章：离港”）').waitFor()
+  await page.keyboard.press('Enter')
+  expect(await dialog.getByRole('radio', { checked: true }).count()).toBe(0)
+  expect(await button(page, '确认导入').isDisabled()).toBe(true)
+  await dialog.getByText('覆盖导入').click()
+  await button(page, '确认导入').click()
+  await dialog.waitFor({ state: 'hidden' })
+  await page.getByText('第3章：离港').first().waitFor()
+
   await studio.restart()
   expect(studio.query('SELECT title, conflict FROM outline_items ORDER BY sort_order')).toEqual([
     { title: '第1章：靠岸', conflict: '师徒反目' },
-    { title: '第2章：离港', conflict: '离港' },
+    { title: '第2章：账本', conflict: '账本' },
+    { title: '第3章：离港', conflict: '船走了' },
   ])
+  expect(studio.query('SELECT title FROM outline_volumes')).toHaveLength(2)
 })

@@ -82,6 +82,7 @@ function createEmptyKnowledge(): KnowledgePort {
       const documents: KnowledgeDocumentDraft[] = []
       return { documents, collectDocument: (document) => void documents.push(document) }
     },
+    untilHeld: async () => {},
     runPostGenerationPipeline: vi.fn(async () => {}),
     runSemanticIndexPipeline: vi.fn(async () => {}),
     readStoryState: vi.fn(),

@@ -237,6 +237,34 @@ test('after a restart an order that is still open is asked for, and not made ane
   expect([cloud.images.billed, listOf(prop).length]).toEqual([6, 5])
 })
 
+test.each(['drawing', 'retouch'])(
+  'a stopped %s comes to nobody but to whoever orders it again, unpaid',
+  async (work) => {
+    const setup = await startTestAssets()
+    const { invoke, cloud, listOf } = setup
+    const saved = { projectId: 'p1', propId: 'prop', dataUrl: pngDataUrl(await aPicture('red')) }
+    await invoke('savePropAssetImage', saved)
+    const [imagePath = ''] = listOf(prop)
+    const retouch = { ...AN_ORDER, entityType: 'prop_item', entityId: 'prop', imagePath, storeAs: 'picture' } as const
+    const order = (requestId: string) =>
+      work === 'retouch'
+        ? invoke('editGraphAssetImage', { ...retouch, requestId })
+        : invoke('generatePropAssetImage', { ...PROP_ORDER, requestId })
+    const finish = cloud.images.hold()
+    const stopped = order('first')
+    await waitFor(() => expect(cloud.images.billed).toBe(1))
+    await invoke('cancelAiTask', 'first')
+    expect(await stopped).toMatchObject({ success: false })
+    expect(await invoke('recoverWorkspaceImageTasks', undefined)).not.toHaveProperty('isUnderWay')
+    finish()
+    if (work === 'drawing') await cloudHasEnded(setup)
+    expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 0 })
+    expect(listOf(prop)).toEqual([imagePath])
+    for (const id of ['second', 'third']) expect(await order(id)).toMatchObject({ success: true })
+    expect([cloud.images.billed, listOf(prop).length]).toEqual([2, 3])
+  },
+)
+
 test('a stop before the cloud has named its task still bars the picture', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, listOf } = setup

@@ -90,8 +90,10 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
 /** What was ordered before this start, and is still being drawn or never will be, stands next to the button that ordered it. */
 async function tellOfOpenOrders(recovery: Recovery, projectId: string, counts: ImageRecoveryCounts): Promise<void> {
   const { cloud, tasks, taskEvents } = recovery
-  const { open, ordered } = await cloud.loadLedger()
-  const left = open.filter(({ sentId }) => ordered[sentId] === projectId && !tasks.isFollowed(sentId))
+  const { open, ordered, claimed } = await cloud.loadLedger()
+  const left = open.filter(
+    ({ sentId }) => ordered[sentId] === projectId && !claimed[sentId]?.suppressed && !tasks.isFollowed(sentId),
+  )
   const known = left.length > 0 ? await cloud.listRecoverableDesktopImageTasks(projectId) : []
   for (const { sentId } of left) {
     const task = known.find(({ clientTaskId }) => clientTaskId === sentId) ?? {}
@@ -132,8 +134,10 @@ async function recoverProject(recovery: Recovery, projectId: string, counts: Ima
       })
       counts.scanned++
       counts[outcome === 'left' ? 'skipped' : outcome]++
+      const { claimed } = await cloud.loadLedger()
       if (outcome === 'left' || outcome === 'failed') isSettled = false
-      else await cloud.settleImageOrder(...idsOf(task))
+      // One that was stopped stays open for whoever orders the same again: it is paid for.
+      else if (!claimed[asText(task.clientTaskId)]?.suppressed) await cloud.settleImageOrder(...idsOf(task))
     }
     if (isSettled && page.nextCursor !== cursor) {
       await cloud.setRecoverableDesktopImageScanCursor(list, page.nextCursor)

@@ -53,6 +53,8 @@ export interface KnowledgePort {
   ): RetrievedKnowledgeItem[]
   createDocumentCollector(request: AiTaskPayload): DocumentCollector
 
+  /** Resolves once the chapter holds the text. Its page writes none over what somebody has typed meanwhile. */
+  untilHeld(draft: Pick<FinishedDraft, 'projectId' | 'chapterId' | 'text'>): Promise<void>
   /** After a novel's chapter. Like the next, it never fails and tells the windows itself what went wrong. */
   runPostGenerationPipeline(draft: FinishedDraft): Promise<void>
   /** After an episode. */

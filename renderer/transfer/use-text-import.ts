@@ -8,8 +8,8 @@ import { ref, shallowRef, watch } from 'vue'
 interface TextImportSteps<Payload> {
   /** Lets the author pick a file, and reads it. */
   read(request: TextImportRequest): Promise<Envelope<{ result: ImportPreview<Payload> }>>
-  /** Whether the project holds something that an overwriting import could replace. */
-  hasContent(): boolean
+  /** None where both would do harm, and only the author knows what he means. */
+  presetMode(): ImportMode | null
   /** False keeps the preview open. */
   merge(preview: ImportPreview<Payload>, mode: ImportMode): Promise<boolean>
   failureText(): string
@@ -20,7 +20,7 @@ export function useTextImport<Payload>(steps: TextImportSteps<Payload>) {
   const store = useAppStore()
   const message = useMessage()
   const preview = shallowRef<ImportPreview<Payload>>()
-  const mode = ref<ImportMode>('copy')
+  const mode = ref<ImportMode | null>(null)
   const isReading = ref(false)
   const isConfirming = ref(false)
 
@@ -33,8 +33,8 @@ export function useTextImport<Payload>(steps: TextImportSteps<Payload>) {
       if (answer.canceled || project.id !== store.selectedProjectId) return
       if (!answer.success) throw new Error(answer.error)
       store.flushEditorContent()
-      mode.value = steps.hasContent() ? 'copy' : 'overwrite'
       preview.value = answer.result
+      mode.value = steps.presetMode()
     } catch (error) {
       message.error(errorMessage(error, steps.failureText()))
     } finally {
@@ -43,7 +43,7 @@ export function useTextImport<Payload>(steps: TextImportSteps<Payload>) {
   }
 
   async function confirm(): Promise<void> {
-    if (!preview.value || isConfirming.value) return
+    if (!preview.value || !mode.value || isConfirming.value) return
     isConfirming.value = true
     try {
       if (await steps.merge(preview.value, mode.value)) close()

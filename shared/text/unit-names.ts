@@ -4,16 +4,16 @@ import { readUnitTitle } from './unit-titles'
 
 /** Pattern source. */
 export const PRELUDE_NAME = '(?:序[章幕]?|楔\\s*子|前\\s*言|引\\s*子)'
-const CLOSING_NAME = `(?:尾\\s*[声聲]|[终終]\\s*章|[后後]\\s*[记記]|番外篇?\\s*(?:${NUMBER})?)`
+const CLOSING_NAME = `(?:尾\\s*[声聲]|[终終]\\s*章|大[结結]局|[后後]\\s*[记記]|番外篇?\\s*(?:${NUMBER})?)`
 /** Pattern source. */
-export const UNIT_NAME = `(?:${PRELUDE_NAME}|${CLOSING_NAME})`
+export const UNIT_NAME = `(?:${PRELUDE_NAME}|${CLOSING_NAME}|[间間]章)`
 
 /** An import has titled so what stands above the first chapter. A drama calls it 第1集, as it does the first episode. */
 export const NAMELESS_PRELUDE = '导入前置正文'
 
 /** 序章之后, 终章前夜 and 后记忆 are names of numbered chapters. */
 const NAME_ENDS = '[上中下一二三四\\d]?(?![\\p{L}\\p{N}])'
-const NAMED = new RegExp(`^(?:番外|间章|${UNIT_NAME}${NAME_ENDS})`, 'u')
+const NAMED = new RegExp(`^(?:番外|${UNIT_NAME}${NAME_ENDS})`, 'u')
 const CLOSING = new RegExp(`^(?:番外|${CLOSING_NAME}${NAME_ENDS})`, 'u')
 const BARE_NAME = new RegExp(`^${UNIT_NAME}$`)
 
@@ -36,15 +36,16 @@ const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
  * else. Where most have no number, 请假三天 is a chapter, and so is 第90章 番外. Whoever has the text knows a notice by that, too:
  * it is short, and tells of nobody whom the book knows.
  */
-export function createAsideTests(titles: readonly string[], tellsStory: (text: string) => boolean = () => true) {
+export function createAsideTests(titles: readonly string[]) {
   const unnumbered = titles.filter((title) => !readUnitTitle(title))
   const ofStory = unnumbered.filter((title) => !TO_READERS.test(title) && !SIDE_STORY.test(title))
   const isNumbered = titles.length - unnumbered.length > ofStory.length
   const standsOut = (title: string) => isNumbered && !readUnitTitle(title)
   const isSideStory = (title: string) => standsOut(title) && SIDE_STORY.test(title)
-  const isOfNobody = (text: string) => text !== '' && text.length < LONGEST_NOTICE && !tellsStory(text)
-  const isNotice = (title: string, text = '') =>
-    standsOut(title) && (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isOfNobody(text)))
+  const isShort = (text: string) => text !== '' && text.length < LONGEST_NOTICE
+  const isNotice = (title: string, text = '', tellsStory = () => true) =>
+    standsOut(title) &&
+    (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isShort(text) && !tellsStory()))
   return { isNotice, isSideStory }
 }
 

@@ -1,12 +1,12 @@
 // Which chapter or outline item of a book an imported one stands for. Many novels count anew in each volume.
 
-import { uniquePairs } from '@shared/chapters/reimport'
+import { matchStableChapterImportIds, uniquePairs } from '@shared/chapters/reimport'
 import { findVolume } from '@shared/outline/find-volume'
 import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf } from '../text/headings'
-import { isUnnamedOutlineVolume } from './outline-units'
+import { isHeadlessOutlineTitle, isUnnamedOutlineVolume } from './outline-units'
 
 interface Titled {
   id: string
@@ -18,6 +18,8 @@ interface Book {
   entries: readonly Titled[]
   volumes: readonly { id: string; title: string }[]
 }
+
+type Plan = Record<'outlineItems', readonly Titled[]> & Record<'outlineVolumes', Book['volumes']>
 
 const titleKey = ({ title }: Titled) => normalizeLookupKey(title)
 
@@ -58,10 +60,15 @@ export function matchByTitle(held: Book, imported: Book, kind: ProjectKind): Map
  * The same for a plan, which is numbered anew when something was inserted: what is left matches by a name that stands
  * once in the volume on both sides. A chapter's text may not: 第30章 重逢 would replace 第3章 重逢.
  */
-export function matchPlan({ entries, volumes }: Book, imported: Book, kind: ProjectKind): Map<string, string> {
+export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string, string> {
   // Older imports took the whole line for the title: 第1章：夜航：林晚回到渡口。
   const titleOf = (title: string) => normalizeOutlineHeadingForImport(title, kind)?.title ?? title
-  const held = { entries: entries.map((entry) => ({ ...entry, title: titleOf(entry.title) })), volumes }
+  const read = ({ outlineItems, outlineVolumes: volumes }: Plan): Book => {
+    const headed = outlineItems.filter(({ title }) => !isHeadlessOutlineTitle(title, kind))
+    return { entries: headed.map((entry) => ({ ...entry, title: titleOf(entry.title) })), volumes }
+  }
+  const [held, imported] = [read(plan), read(file)]
+  if (kind === 'short-drama') return matchStableChapterImportIds(held.entries, imported.entries, kind)
   const matches = matchByTitle(held, imported, kind)
   const taken = new Set(matches.values())
   const nameOf = ({ title }: Titled) => normalizeLookupKey(unitNameOf(title, kind))

@@ -1,7 +1,6 @@
 // How the volumes and items of an outline file join a project.
 
 import { fitToProjectKind } from '@shared/chapters/normalize'
-import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { followNumber } from '@shared/outline/moved-numbers'
 import type { OutlineItem } from '@shared/outline/types'
@@ -14,7 +13,7 @@ import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/tex
 import { uniqueId } from '@shared/values'
 import { matchPlan } from './match-titles'
 import { placeVolumes } from './merge-volumes'
-import { conflictUnder, findLabelledConflict, isHeadlessOutlineTitle } from './outline-units'
+import { conflictUnder, findLabelledConflict } from './outline-units'
 import { inFileOrder, placeAsInFile } from './place-as-in-file'
 import type { ImportMode, OutlineTextImportPayload } from './types'
 
@@ -66,7 +65,7 @@ export const inPlanOrder = (chapters: readonly ChapterRecord[], order: readonly 
 
 /**
  * Nothing is ever removed. A replaced item keeps its id, status and word target, and stands as the file has it. So do the
- * episodes of a drama.
+ * episodes of a drama. `order` has the ids of the file's items.
  */
 export function mergeImportedOutline(
   outline: Outline,
@@ -81,16 +80,8 @@ export function mergeImportedOutline(
     const wordTarget = isDrama ? nextWordTarget(outline.outlineItems, kind) : item.wordTarget
     return fitToProjectKind({ ...item, id: uniqueId('outline'), title, wordTarget }, kind)
   })
-  const headed = imported.filter(({ title }) => !isHeadlessOutlineTitle(title, kind))
-  const replaceable =
-    mode === 'overwrite' ? outline.outlineItems.filter(({ title }) => !isHeadlessOutlineTitle(title, kind)) : []
-  const matches = isDrama
-    ? matchStableChapterImportIds(replaceable, headed, kind)
-    : matchPlan(
-        { entries: replaceable, volumes: outline.outlineVolumes },
-        { entries: headed, volumes: payload.outlineVolumes },
-        kind,
-      )
+  const file = { ...payload, outlineItems: imported }
+  const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
   const positions = new Map(imported.map(({ id }, position) => [matches.get(id), position]))
   const held = outline.outlineItems.map((item) => {
     const position = positions.get(item.id) ?? -1
@@ -124,13 +115,12 @@ export function mergeImportedOutline(
   })
 
   const items = placeAsInFile(held, inFile)
-  if (mode !== 'overwrite')
-    return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters, order: [] }
   const order = inFile.map(({ id }) => id)
+  if (mode !== 'overwrite') return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters, order }
   return {
     outlineVolumes: volumes,
     outlineItems: inFileOrder(items, order, ({ id }) => id),
     chapters: isDrama ? followFile(outline, inFile) : outline.chapters,
-    order: isDrama ? order : [],
+    order,
   }
 }

@@ -102,6 +102,9 @@ const BARE_RANGE = /^([^\S\n]*(?:#+[^\S\n]+)?(?:\*\*)?[【[]?)(?=\d+\s*[-–—~
 /** 【第1集】退婚 and 【第1集：退婚】 */
 const BRACKETED = new RegExp(`^((?:[^\\S\\n]|[#*-]){0,20})【(第\\s*${NUMBER}\\s*${UNIT_CHARACTERS}[^】\\n]*)】`, 'gm')
 
+/** 《灯船》分章大纲 at the head of a file tells nothing of the plot. */
+const PLAN_TITLE = /^(?!.*[。；;：:、])(?:[\s#*]*《[^《》]+》\**|.{0,30}[大细集章提]纲.{0,12})(?:\n|$)/
+
 interface Block extends OutlineVolumeText {
   line: string
   units: TextUnit[]
@@ -114,7 +117,7 @@ function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
     // What stands above the first unit, such as 前言, is no chapter.
     const isStart = type === 'start'
     const { opening, named } = isStart
-      ? { opening: normalizeImportedUnitContent(text), named: [] }
+      ? { opening: normalizeImportedUnitContent(text).replace(PLAN_TITLE, '').trim(), named: [] }
       : cutAtNames(text, kind)
     const isPlanned = type === 'unit' && kind === 'short-drama' && at > lastSingle
     const block = blocks.at(-1)

@@ -137,6 +137,15 @@ test.each([
   expect([...matchRevision(held, file)!]).toEqual([[expected, '第1章：夜航']])
 })
 
+test('a rewritten line that stands in the next episode, too, takes that from nobody', () => {
+  const next = SCENES.slice(0, 4)
+    .map((scene) => episode(scene, 2))
+    .join('\n')
+  const held = chapters({ 第1集: '她上了船。', 第2集: next })
+  const file = chapters({ 第1集: '她下了船，推过来一只牛皮纸信封。', 第2集: next })
+  expect(Object.fromEntries(matchRevision(held, file)!)).toEqual({ 第1集: '第1集', 第2集: '第2集' })
+})
+
 test('a chapter whose scene has moved to the next one keeps its name, and replaces only its own', () => {
   const [one, moved, second, third, rewritten] = SCENES.map((scene, at) => episode(scene, at + 1))
   const held = chapters({ '第1章：夜航': rewritten!, '第2章：雾港': [moved, second, third].join('\n') })

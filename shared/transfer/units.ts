@@ -25,7 +25,7 @@ const WORDS = {
 
 function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const { opening, named } = cutAtNames(prelude, kind)
-  if (named.length === 0 && isTitlePage(opening, fileName)) return []
+  if (isTitlePage(opening, fileName)) return named
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept.slice(start).find(Boolean)

@@ -14,6 +14,7 @@ import type { AiTaskContext } from '@shared/ai/types'
 import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { stateBackfillTaskId } from '@shared/story-state/types'
 import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { manuscriptToHtml } from '@shared/text/editor-html'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { waitUntil } from '@tests/waits'
 import { describe, expect, it } from 'vitest'
@@ -45,6 +46,10 @@ async function start(payload = aPayload({ chapters })) {
   })
   const requests = () => cloud.requestsTo(WRITING_PATH)
 
+  /** As the page does with what it has received. */
+  const write = (chapterId: string, text = DRAFT) =>
+    workspace.writeChapter('p1', chapterId, { content: manuscriptToHtml(text) })
+
   /** Ends when the work after the draft has ended. Without a second reply, the cloud gives its sample. */
   async function draft(
     chapterIndex: number,
@@ -58,16 +63,20 @@ async function start(payload = aPayload({ chapters })) {
     if (extraction) cloud.queueReply('*', extraction)
     const characters = [{ id: 'character-1', name: '沈砚' }]
     const context = { chapterId: `c${chapterIndex}`, chapterIndex, chapterTitle: '雪夜', characters, ...more }
+    const endsOfStreams = () => ai.streamEvents().filter((event) => 'meta' in event)
+    const ended = endsOfStreams().length
     await ai.startStream(aTaskRequest(task, { settings, context }))
+    const end = await waitUntil(() => endsOfStreams()[ended])
+    await write(`c${chapterIndex}`)
     const report = await waitUntil(() => reports.events('onChapterPostGenerationIssues')[reported])
     const [prompt = '', extractionPrompt = ''] = requests()
       .slice(sent)
       .map(({ prompt }) => prompt)
-    return { prompt, extractionPrompt, report, issues: report.issues, end: await ai.streamEnd() }
+    return { prompt, extractionPrompt, report, issues: report.issues, end }
   }
 
   const readState = async () => asRecord(await ai.channels.invoke('readStoryState', 'p1')).result
-  return { ...ai, cloud, client, workspace, reports, requests, draft, readState, readLog }
+  return { ...ai, cloud, client, workspace, reports, requests, draft, write, readState, readLog }
 }
 
 it("shows a task its project's memory and reference works, and nothing of another project", async () => {
@@ -93,7 +102,7 @@ it("shows a task its project's memory and reference works, and nothing of anothe
     { id: 'w2', title: '风雪归' },
   ]
   const library = { referenceWorks: selectedReferenceWorks, knowledgeDocuments }
-  const payload = aPayload({}, { projects: [aProject(), aProject({ id: 'p2' })], ...library })
+  const payload = aPayload({ chapters }, { projects: [aProject(), aProject({ id: 'p2' })], ...library })
   const { draft, channels } = await start(payload)
   const { prompt, end } = await draft(1, undefined, { chapterSummary: '沈砚夜探医院', selectedReferenceWorks })
 
@@ -138,6 +147,20 @@ describe('after a draft', () => {
     expect(prompt).toContain('### 角色当前状态\n- 沈砚: 位置[桥洞], 持有[青霜剑]')
     expect(prompt.match(/青霜剑/g)).toHaveLength(1)
     expect(requests().map(({ body }) => body.projectId)).toEqual(Array(6).fill('p1'))
+  })
+
+  it('nothing is read while its chapter holds other words, until the author takes it after all', async () => {
+    const { cloud, draft, write, requests, startStream, streamEnd, readState } = await start()
+    await write('c1', '这一句是作者自己写的。')
+    cloud.queueReply('*', DRAFT)
+    await startStream(aTaskRequest('chapter-first-draft', { settings, context: { chapterId: 'c1', chapterIndex: 1 } }))
+    await streamEnd()
+    await write('c1', '这一句是作者自己写的，还有一句。')
+    await draft(2)
+    expect(requests().map(({ prompt }) => prompt.includes(EXTRACTOR))).toEqual([false, false, true])
+    cloud.queueReply('*', FOUND_SWORD)
+    await write('c1')
+    await waitUntil(async () => JSON.stringify(await readState()).includes('青霜剑'))
   })
 
   it('a thread of the author is told once, open until a chapter has closed it, and who died though only his name is told', async () => {
@@ -194,7 +217,7 @@ describe('after a draft', () => {
     const { end, issues } = await draft(2, reply)
     expect(end).toMatchObject({ type: 'done', content: DRAFT, meta: { status: 'success' } })
     expect(issues).toMatchObject([{ message, detail: expect.stringMatching(/./) }])
-    expect(await readState()).toEqual(before)
+    expect(await readState()).toEqual({ ...asRecord(before), untoldChapters: [{ place: 2, reason: 'unread' }] })
     expect(await readLog()).toContain(label)
   })
 
@@ -211,12 +234,13 @@ describe('after a draft', () => {
   })
 
   it('what a replaced text has told is taken back, also while the model is still reading it', async () => {
-    const { channels, cloud, draft, readState } = await start()
+    const { channels, cloud, draft, write, readState } = await start()
     const replaceText = () => channels.invoke('withdrawChapterState', { projectId: 'p1', chapterId: 'c2' })
     await draft(1, FOUND_SWORD)
     const before = await readState()
     await draft(2, reporting({ location: { to: '客栈' } }))
     expect(await readState()).toMatchObject({ characterStates: [{ location: '客栈' }] })
+    await write('c2', '旧稿。')
     expect(await replaceText()).toEqual({ success: true })
     expect(await readState()).toEqual(before)
 
@@ -226,7 +250,7 @@ describe('after a draft', () => {
       return reporting({ location: { to: '客栈' } })
     })
     expect((await draft(2)).issues).toEqual([])
-    expect(await readState()).toEqual(before)
+    expect(await readState()).toMatchObject({ characterStates: [{ location: '桥洞' }] })
   })
 
   it.each([
@@ -260,11 +284,8 @@ describe('after a draft', () => {
   })
 
   it('a contradiction is told, and the delta applied all the same', async () => {
-    const { draft, reports, readState, workspace } = await start()
+    const { draft, reports, readState } = await start()
     await draft(1, reporting({ physical_state: '重伤昏迷' }))
-    // The page writes what it has received.
-    const db = await workspace.ensureWorkspaceDb()
-    db.prepare('UPDATE chapters SET content = ? WHERE id = ?').run(DRAFT, 'c1')
     await draft(2, reporting({ power_level: '筑基' }))
     expect(reports.events('onChapterStateWarnings')).toMatchObject([
       { chapterId: 'c2', violations: [{ type: 'state_conflict' }] },
@@ -326,7 +347,9 @@ describe('the back-fill', () => {
 
   it('pays for no notice to the readers, and does not ask for it again', async () => {
     const content = `<p>${'感谢大家的订阅。'.repeat(9)}</p>`
-    const chapters = ['第1章', '第2章', '求月票'].map((title, at) => aChapter({ id: `c${at}`, title, content }))
+    const chapters = ['第1章', '第2章', '求月票', '说两句心里话'].map((title, at) =>
+      aChapter({ id: `c${at}`, title, content }),
+    )
     const { channels, cloud, requests, readState } = await start(aPayload({ chapters, characters: [aCharacter()] }))
     cloud.queueReply('*', FOUND_SWORD, FOUND_SWORD)
     await channels.invoke('backfillProjectState', { projectId: 'p1', settings })

@@ -3,6 +3,7 @@ import type { KnowledgePort } from '@main/ports/knowledge'
 import { createStateBackfill } from '@main/story-state/backfill'
 import { withoutClosed } from '@main/story-state/closed-threads'
 import type { ExtractingModel } from '@main/story-state/extraction'
+import { createHeldDrafts } from '@main/story-state/held-drafts'
 import { createPostGenerationPipelines } from '@main/story-state/pipeline'
 import { buildStoryStateContext } from '@main/story-state/read'
 import { readCast } from '@main/workspace/cast'
@@ -16,7 +17,7 @@ import { createSegmentIndex } from './segment-index'
 interface Dependencies {
   workspace: Pick<
     WorkspaceStore,
-    'ensureWorkspaceDb' | 'getWorkspaceDbIfInitialized' | 'getLatestKnowledge' | 'flushMutations'
+    'ensureWorkspaceDb' | 'getWorkspaceDbIfInitialized' | 'getLatestKnowledge' | 'flushMutations' | 'steps'
   >
   model: ExtractingModel
   channels: Pick<HostChannels, 'broadcast'>
@@ -38,6 +39,7 @@ export function createKnowledge({ workspace, model, channels }: Dependencies) {
     enrichTaskContextForGeneration: createContextEnrichment(openDatabase, embedTexts),
     mergeSkillReferenceKnowledge,
     createDocumentCollector,
+    untilHeld: createHeldDrafts(workspace),
     ...createPostGenerationPipelines({ openDatabase, model, channels, ...chapterSegments }),
     async readStoryState(projectId) {
       const db = await openDatabase()

@@ -60,8 +60,21 @@ it('an edit follows the text before it is accepted, and replaces what was change
 
   expect(await acceptAllEditProposals()).toBe(0)
   await acceptEditProposal('e')
-  expect(await texts()).toEqual([body('新', '乙', '改一', '丁'), '<p>新2</p>'])
+  const now = body('新', '乙', '改一', '丁')
+  expect(await texts()).toEqual([now, '<p>新2</p>'])
   expect(pendingEditProposals.value).toEqual([])
+
+  // Of several replies, all that have their place get in.
+  const replies = {
+    first: ['旧', '乙', '改一', '丁'],
+    second: ['新', '已', '改一', '丁'],
+    third: ['心', '乙', '改一', '停'],
+  }
+  for (const [id, lines] of Object.entries(replies))
+    receiveProposal({ ...edit, proposalId: id, oldContent: now, newContent: body(...lines) }, 'p1', id)
+  expect(await acceptAllEditProposals()).toBe(2)
+  expect(await texts()).toEqual([body('心', '已', '改一', '停'), '<p>新2</p>'])
+  expect(pendingEditProposals.value).toMatchObject([{ proposalId: 'first', isContested: true }])
 })
 
 it('an edit of a document beside a chapter goes over nothing that was written since', async () => {

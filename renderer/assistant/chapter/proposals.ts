@@ -8,7 +8,7 @@ import { keepCopy } from '@renderer/storyboard/segment-images'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody } from '@shared/changes/merged-body'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
-import { asText, finiteNumber, uniqueBy, uniqueId } from '@shared/values'
+import { asText, finiteNumber, uniqueId } from '@shared/values'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
 
@@ -158,14 +158,20 @@ export function createProposals(store: AppStore) {
     for (const other of others) await followText(other).catch(() => undefined)
   }
 
-  /** One that is refused holds up no others. Answers how many have got into their texts. */
-  async function accept(proposals: ChapterEditProposal[]): Promise<number> {
+  /**
+   * The newest first; what is left follows the text, until it would replace somebody's words. One that is refused holds up no
+   * others. Answers how many have got into their texts.
+   */
+  async function accept(isMeant: (proposal: ChapterEditProposal) => boolean): Promise<number> {
     if (isAccepting.value) return 0
     isAccepting.value = true
     let count = 0
     const failures: unknown[] = []
-    for (const proposal of proposals) {
-      const { projectId, chapterId } = proposal
+    const tried = new Set<string>()
+    const next = () => pendingEditProposals.value.findLast((one) => !tried.has(one.proposalId) && isMeant(one))
+    for (let proposal = next(); proposal; proposal = next()) {
+      const { proposalId, projectId, chapterId } = proposal
+      tried.add(proposalId)
       try {
         if (!(await whileReadOnly(projectId, chapterId, () => commit(proposal)))) continue
         count++
@@ -184,15 +190,9 @@ export function createProposals(store: AppStore) {
     isAccepting,
     receiveProposal,
     dismissEditProposal,
-    acceptEditProposal: (id: string) =>
-      accept(pendingEditProposals.value.filter(({ proposalId }) => proposalId === id)),
-    /**
-     * The newest of each text: once that is in, the author has to see the others on the new text. What would replace
-     * somebody's words is only accepted by itself.
-     */
-    acceptAllEditProposals(isMeant: (proposal: ChapterEditProposal) => boolean = () => true) {
-      const fitting = pendingEditProposals.value.filter((one) => !one.isContested && isMeant(one))
-      return accept(uniqueBy(fitting.reverse(), textKeyOf).reverse())
-    },
+    acceptEditProposal: (id: string) => accept(({ proposalId }) => proposalId === id),
+    /** What would replace somebody's words is only accepted by itself. */
+    acceptAllEditProposals: (isMeant: (proposal: ChapterEditProposal) => boolean = () => true) =>
+      accept((one) => !one.isContested && isMeant(one)),
   }
 }

@@ -111,7 +111,9 @@ test('whatever its lines look like, no door loses one of a plan, or tells it of 
       text,
     ).toEqual(plots)
     const others = namesIn(preface + volumes.map(({ title, introduction }) => title + introduction).join(''))
-    expect([...others, ...plots.join('')].sort().join('')).toBe(namesIn(text))
+    // The title of the file tells nothing.
+    const title = /^.*大纲\**$/.test(above) ? namesIn(above) : ''
+    expect([...others, ...title, ...plots.join('')].sort().join('')).toBe(namesIn(text))
     const pasted = parseRawEpisodeOutlineCreates(text).map(({ summary }) => namesIn(summary))
     expect(pasted, text).toEqual(told.with(-1, told.at(-1) + namesIn(notes)))
     const stored = parseEpisodeOutlineDocument(text).map(({ content }) => namesIn(content))
