@@ -49,6 +49,7 @@ import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { readMakers } from './maker'
 import { type MergeConflict, type MergeSources, mergeBoundCloudWorkspaceProject } from './merge'
+import { findNamesakes } from './namesakes'
 import { type PullNews, tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
@@ -205,6 +206,7 @@ function takeIn(
   const news: PullNews[] = [
     ...merge.news,
     ...noteUnread(db, remote),
+    ...findNamesakes(db, localProjectId, merge.incoming),
     ...logLostTies(db, localProjectId, [...merge.incoming, ...removed]),
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
   ]
