@@ -7,6 +7,8 @@ import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVersion, aVol
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
+import { unitWordsOf } from '@shared/text/unit-words'
+import { matchPlan } from '@shared/transfer/match-titles'
 import { readOutline } from '@shared/transfer/outline-units'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import { describeDropped } from '@shared/transfer/revision'
@@ -174,6 +176,21 @@ test('a number that the importer made up replaces no episode, and does not hinde
   expect(await firstEpisode()).toBe('<p>改稿</p>')
 })
 
+test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {
+  const { store } = await startStore(aPayload())
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第一卷 渡口\n第1章 夜航\n第2章 来信\n第二卷 雾港\n第3章 旧伞\n第4章 灯塔')
+  const revised = '第一卷 渡口\n第1章 夜航\n第二卷 雾港\n第2章 来信\n第3章 红伞\n第4章 灯塔'
+  const { outlineItems } = outlineOf(revised, 'novel')
+  const matches = matchPlan(store, outlineOf(revised, 'novel'), 'novel').values()
+  expect(describeDropped(store.outlineItems, outlineItems, matches, unitWordsOf('novel'))).toContain(
+    '没有“第3章：旧伞”，',
+  )
+  await overwrite(revised)
+  const inSecond = store.outlineItems.filter(({ volumeId }) => volumeId === store.outlineVolumes[1]!.id)
+  expect(inSecond.map(({ title }) => title).sort()).toEqual(['第3章：旧伞', '第3章：红伞', '第4章：灯塔'])
+})
+
 test('an outline of bare titles leaves the summary and conflict that the author wrote', async () => {
   const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })] }))
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'short-drama'), 'overwrite')
@@ -223,7 +240,9 @@ test.each(['outline', 'chapters'] as const)(
     const revised = ['雨夜', '管家', '账本', '当面对质', '真相']
     const payload = outlineOf(fileOf(revised, String), 'short-drama').outlineItems
     const matches = matchStableChapterImportIds(store.outlineItems, payload, 'short-drama')
-    expect(describeDropped(store.outlineItems, payload, matches.values())).toContain('文件里没有“第4集：假死”，')
+    expect(describeDropped(store.outlineItems, payload, matches.values(), unitWordsOf('short-drama'))).toContain(
+      '文件里没有“第4集：假死”，',
+    )
     await importers[first](revised)
     await importers[first === 'outline' ? 'chapters' : 'outline'](revised)
     const titles = ['第1集：雨夜', '第2集：管家', '第3集：账本', '第4集：当面对质', '第4集：假死', '第5集：真相']
