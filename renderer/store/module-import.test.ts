@@ -176,6 +176,22 @@ test('a number that the importer made up replaces no episode, and does not hinde
   expect(await firstEpisode()).toBe('<p>改稿</p>')
 })
 
+test('a prologue stands before the first chapter, though the outline has brought that one already', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：新章节', content: '' })] }))
+  await store.importModuleData(
+    'outline',
+    outlineOf('第1章 夜航\n她上了船。\n第2章 雾港\n雾很大。', 'novel'),
+    'overwrite',
+  )
+  await store.importModuleData('chapters', chaptersOf('楔子\n甲\n第1章 夜航\n乙\n第2章 雾港\n丙', 'novel'), 'overwrite')
+  const { itemOf } = bookOf(store)
+  expect(store.chapters.map((chapter) => [chapter.title, itemOf(chapter)?.title])).toEqual([
+    ['楔子', undefined],
+    ['第1章：夜航', '第1章：夜航'],
+    ['第2章：雾港', '第2章：雾港'],
+  ])
+})
+
 test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {
   const { store } = await startStore(aPayload())
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
