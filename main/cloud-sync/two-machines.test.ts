@@ -3,6 +3,7 @@ import { cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { startLocalCloud } from '@local-cloud/start'
 import { temporaryDirectory } from '@main/support/testing'
+import { listOutdated } from '@main/workspace/outdated'
 import { aMutation, editChapter } from '@main/workspace/testing'
 import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
@@ -125,6 +126,36 @@ it('a published text takes the place of another one only where a version of that
   expect(
     await newcomer.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' }),
   ).toMatchObject({ success: true, result: { skippedEntities: [] } })
+})
+
+it('a de-AI text that is older than its chapter is so for everybody', async () => {
+  const { a, b, addMachine, cloudProjectId } = await openOnTwoMachines('team', aDrama())
+  await edit(a, (page) => editChapter(page, 'c1', { humanizedContent: '甲改过的一' }))
+  await edit(a, (page) => editChapter(page, 'c1', { content: '<p>甲后来重写的一</p>' }))
+  await publish(a)
+  await retrySync(b)
+  const newcomer = await addMachine('丙')
+  await newcomer.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  const older = ({ db }: Machine) => listOutdated(db, 'p1').humanized
+  expect([a, b, newcomer].map(older)).toEqual([['c1'], ['c1'], ['c1']])
+  await edit(b, (page) => editChapter(page, 'c1', { humanizedContent: '乙改过的一' }))
+  expect(await publish(b)).toMatchObject({ result: { publishedCount: 1 } })
+  await retrySync(a)
+  expect([a, b].map(older)).toEqual([[], []])
+})
+
+it('a de-AI text is of what its maker had before him while the chapter was rewritten elsewhere', async () => {
+  const { a, b } = await openOnTwoMachines('personal', aDrama())
+  await edit(a, (page) => {
+    editChapter(page, 'c1', { content: '<p>重写的一</p>' })
+    editChapter(page, 'c2', { content: '<p>重写的二</p>' })
+  })
+  await edit(b, (page) => {
+    editChapter(page, 'c1', { humanizedContent: '改过的一' })
+    editChapter(page, 'c2', { content: '<p>另一份二</p>', humanizedContent: '另一份，改过的二' })
+  })
+  for (const machine of [b, a, b]) await retrySync(machine)
+  for (const { db } of [a, b]) expect(listOutdated(db, 'p1').humanized).toEqual(['c1'])
 })
 
 it('a team reads the reference works that came with the project, and none that its author chooses later', async () => {

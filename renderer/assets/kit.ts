@@ -2,7 +2,7 @@ import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useImageLine } from '@renderer/images/image-line'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
-import { type AssetKind, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
+import { type AssetKind, type AssetRecord, looksOf } from '@shared/assets/kinds'
 import type { ImageOwner } from '@shared/images/types'
 import { openingChapterOf } from '@shared/visual-style/dated-worldview'
 import { useMessage } from 'naive-ui'
@@ -18,13 +18,6 @@ interface ProjectQuestion extends Omit<Question, 'accept'> {
   /** Answering false keeps the question open. */
   accept?: () => unknown
 }
-
-const looksOf = (record: AssetRecord) => ('characterImages' in record ? (record.appearanceVariants ?? []) : [])
-
-/** The record's own images, then those of a character's looks. */
-export const allImagesOf = (record: AssetRecord): string[] => [
-  ...new Set([...assetImagesOf(record), ...looksOf(record).flatMap(({ images }) => images)]),
-]
 
 /** The names of the looks that any of the images shows. */
 export const looksIn = (record: AssetRecord, ...images: readonly string[]): string[] =>

@@ -10,6 +10,7 @@ import type {
   FusionWorkspaceState,
 } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
+import { nameRanges } from '@shared/story-state/prompt-text'
 
 const REVIEW_STATUS_LABELS: Record<FusionEpisodeGroup['reviewStatus'], string> = {
   idle: '未生成',
@@ -73,6 +74,14 @@ type Progress = { fill: 'open' | 'half' | 'most' | 'full'; tone?: 'warning'; lab
 /** The model's answer has ended in the middle of it. */
 export const isCutOff = (script: FusionScriptDraft | null): boolean =>
   script?.status === 'candidate' && script.validationWarnings.includes(ANSWER_CUT)
+
+/** Of scripts that are not in the project yet, those that no longer fit once the board is changed so. */
+export function outdatedNote({ episodes }: FusionWorkspaceState, changed: FusionWorkspaceState): string {
+  const isLost = ({ scriptDraft }: FusionEpisodeSlot, at: number) =>
+    scriptDraft?.status === 'candidate' && changed.episodes[at]?.scriptDraft?.status === 'stale'
+  const numbers = episodes.filter(isLost).map(({ episodeNumber }) => episodeNumber)
+  return numbers.length > 0 ? `保存后，${nameRanges(numbers, (number) => `第${number}集`)}还没写入的正文要重写` : ''
+}
 
 export function outlineProgress({ draft, dirty }: FusionEpisodeSlot): Progress {
   if (!draft) return { fill: 'open', label: '未生成' }

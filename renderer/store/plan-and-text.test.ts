@@ -6,7 +6,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import { bookOf } from '@shared/chapters/book'
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { readOutline } from '@shared/transfer/outline-units'
 import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import { expect, test } from 'vitest'
@@ -29,7 +29,8 @@ async function aBook(kind: ProjectKind, written: number, volumeOf: (at: number) 
     .map((unit, at) => aChapter({ ...unit, id: `c${at + 1}`, outlineItemId: `i${at + 1}`, content: TEXT }))
   const outlineVolumes = [...new Set(units.map(({ volumeId }) => volumeId))].map((id) => aVolume({ id }))
   const projects = [aProject({ projectKind: kind })]
-  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes }, { projects }))
+  const characters = [aCharacter({ name: '沈砚' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes, characters }, { projects }))
   return store
 }
 const titles = (units: readonly { title: string }[]) => units.map(({ title }) => title)
@@ -69,6 +70,21 @@ test('half of a chapter, one of the author’s own and a notice take no plot fro
     '上架感言 ',
     '第6章：对质 i4',
   ])
+})
+
+test('a notice by a name of its own leaves the plot that it was offered, and its number, to the next chapter', async () => {
+  const store = await aBook('novel', 2)
+  const notice = store.createChapter('v1')
+  retitle(store, notice, '说两句心里话')
+  store.updateChapter(notice, { content: '<p>谢谢大家。</p>' })
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(2))).toEqual(['说两句心里话 ', '第3章：验尸 i3'])
+  // Of one that tells of somebody, nobody knows.
+  const night = store.createChapter('v1')
+  retitle(store, night, '夜雨')
+  store.updateChapter(night, { content: '<p>沈砚听着雨。</p>' })
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(4))).toEqual(['夜雨 i4', '第5章：出海 i5'])
 })
 
 test('two planned chapters that exchange their names exchange their plots', async () => {

@@ -3,7 +3,7 @@ import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-prof
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import { editVisualStyleTexts } from '@shared/visual-style/profile-changes'
 import { expect, it } from 'vitest'
-import { changedTexts, contestedTexts, profileTexts } from './profile-texts'
+import { changedTexts, contestedTexts, inOtherMedium, profileTexts } from './profile-texts'
 
 it('leaves the texts alone that another window has changed while the form was open', () => {
   const profile = createBuiltInVisualStyleProfile(BUILT_IN_VISUAL_STYLE_PRESETS[0]!.id)
@@ -29,4 +29,17 @@ it('asks for what the author has corrected after the first analysis when the sec
   expect(contestedTexts(corrected, corrected, analysed('逆光'))).toMatchObject([
     { label: '光线', text: '烛光', lateText: '逆光' },
   ])
+})
+
+it('takes the texts of a preset along into another medium, and keeps those of the author', () => {
+  const animated = createBuiltInVisualStyleProfile('female-3d')
+  const written = editVisualStyleTexts(animated, { sharedPrompt: '真人古装剧，实景拍摄', scene: { lighting: '烛光' } })
+  const filmed = normalizeVisualStyleProfile(inOtherMedium(written))!
+  const preset = createBuiltInVisualStyleProfile(filmed.madeFrom!)
+  expect(filmed).toMatchObject({
+    ...{ renderMode: 'live-action', sharedPrompt: '真人古装剧，实景拍摄', negativePrompt: preset.negativePrompt },
+    scene: { ...preset.scene, lighting: '烛光' },
+    ...{ character: preset.character, propPrompt: preset.propPrompt, downstream: preset.downstream },
+  })
+  expect(inOtherMedium(filmed)).toMatchObject({ renderMode: 'stylized-3d', sharedPrompt: '真人古装剧，实景拍摄' })
 })

@@ -1,5 +1,12 @@
 // The texts of a profile, as the dialogs show them.
-import type { VisualStyleTextEdits } from '@shared/visual-style/profile-changes'
+import { BUILT_IN_VISUAL_STYLE_PRESETS } from '@shared/visual-style/built-in-presets'
+import { GUOMAN_SEMI_REAL_PRESET_ID } from '@shared/visual-style/presets/common-3d'
+import { NATURAL_LIFE_PRESET_ID } from '@shared/visual-style/presets/common-live-action'
+import {
+  applyVisualStylePreset,
+  editVisualStyleTexts,
+  type VisualStyleTextEdits,
+} from '@shared/visual-style/profile-changes'
 import type { VisualStyleAnalysis, VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
 
 interface ProfileText {
@@ -69,6 +76,16 @@ export function changedTexts(opened: readonly ProfileText[], form: readonly Prof
   const edits: VisualStyleTextEdits = {}
   for (const [index, { text, writeTo }] of form.entries()) if (text !== opened[index]?.text) writeTo(edits, text)
   return edits
+}
+
+/** Filmed or animated instead. The texts of presets give way; those that the author or an analysis has written stay. */
+export function inOtherMedium(profile: VisualStyleProfile): VisualStyleProfile {
+  const { renderMode, styleConstraint, projectPalette } = profile
+  const usual = BUILT_IN_VISUAL_STYLE_PRESETS.flatMap(({ create }) => profileTexts(create()).map(({ text }) => text))
+  const own: VisualStyleTextEdits = {}
+  for (const { text, writeTo } of profileTexts(profile)) if (!usual.includes(text)) writeTo(own, text)
+  const presetId = renderMode === 'live-action' ? GUOMAN_SEMI_REAL_PRESET_ID : NATURAL_LIFE_PRESET_ID
+  return editVisualStyleTexts({ ...applyVisualStylePreset(profile, presetId), styleConstraint, projectPalette }, own)
 }
 
 /** What `late` would replace of the author's own texts, and of whatever was written since `before`. */

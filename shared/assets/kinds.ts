@@ -86,3 +86,10 @@ export function assetImagesOf(record: AssetRecord): string[] {
   if ('characterImages' in record) return record.characterImages
   return 'sceneImages' in record ? record.sceneImages : record.propImages
 }
+
+export const looksOf = (record: AssetRecord) => ('characterImages' in record ? (record.appearanceVariants ?? []) : [])
+
+/** The record's own images, then those of a character's looks. */
+export const allImagesOf = (record: AssetRecord): string[] => [
+  ...new Set([...assetImagesOf(record), ...looksOf(record).flatMap(({ images }) => images)]),
+]

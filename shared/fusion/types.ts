@@ -23,7 +23,7 @@ export interface FusionSourceSnapshot {
   endUnit: number
   content: string
   cardId?: string
-  /** The fingerprint of what it said in the adaptation. Older cards do not know it, and keep their text. */
+  /** The fingerprint of what it said in the adaptation. Older cards do not know it. */
   takenAs?: string
   stageId?: string
   reuseMode?: string

@@ -115,6 +115,28 @@ test('the same finding of two specialties is one diagnostic, which later light r
   expect(knownTo('e1').pendingDiagnostics).toEqual([])
 })
 
+test('of a scene that comes again, each quotation leads to its own episode', () => {
+  const report = aReport()
+  const evidence = ['△门开了', '△门开了']
+  const finding = {
+    id: 'f',
+    category: 'continuity',
+    title: '门又开了',
+    explanation: '',
+    chapterIds: ['e1', 'e2'],
+    evidence,
+  }
+  applySpecialtyReviewToBatchReport(
+    report,
+    { specialtyId: 'story-contract', taskId: 't', episodes },
+    { globalReview: { findings: [finding as RangeFinding] } as RangeReview, auditEvents: [] },
+  )
+  expect(report.diagnostics[0]?.evidence).toMatchObject([
+    { chapterId: 'e1', anchorStatus: 'resolved' },
+    { chapterId: 'e2', anchorStatus: 'resolved' },
+  ])
+})
+
 test('what the author has judged to be no problem is found as such by later deep reviews', () => {
   const finding = (title: string, evidence: string[]) =>
     ({

@@ -26,14 +26,17 @@ const FALLBACK_EMOTION_BASELINE = {
 function evidenceForFinding({ id, chapterIds, evidence: quotes }: RangeFinding, episodes: Episodes) {
   return quotes.map((evidence, index): ReviewEvidenceAnchor => {
     const holders = chapterIds.filter((chapterId) => episodes.get(chapterId)?.sourceText.includes(evidence))
-    const episode = episodes.get(holders[0] ?? chapterIds[index] ?? chapterIds[0] ?? '')
+    // A scene that comes again is quoted in the same words, once for each episode.
+    const equal = quotes.flatMap((quote, at) => (quote === evidence ? at : []))
+    const holder = holders[equal.indexOf(index)] ?? holders[0]
+    const episode = episodes.get(holder ?? chapterIds[index] ?? chapterIds[0] ?? '')
     return {
       id: `${id}:evidence:${index}`,
       chapterId: episode?.chapterId ?? chapterIds[0] ?? '',
       chapterTitle: episode?.title ?? '',
       evidence,
       locationHint: episode?.title ?? '',
-      ...(holders.length > 1
+      ...(holders.length > equal.length
         ? { ...UNPLACED, anchorStatus: 'ambiguous' }
         : placeQuote(episode?.sourceText ?? '', evidence)),
     }

@@ -65,7 +65,7 @@ export const inPlanOrder = (chapters: readonly ChapterRecord[], order: readonly 
 
 /**
  * Nothing is ever removed. A replaced item keeps its id, status and word target, and stands as the file has it. So do the
- * episodes of a drama.
+ * episodes of a drama. `order` has the ids of the file's items.
  */
 export function mergeImportedOutline(
   outline: Outline,
@@ -116,13 +116,12 @@ export function mergeImportedOutline(
   })
 
   const items = placeAsInFile(held, inFile)
-  if (mode !== 'overwrite')
-    return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters, order: [] }
   const order = inFile.map(({ id }) => id)
+  if (mode !== 'overwrite') return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters, order }
   return {
     outlineVolumes: volumes,
     outlineItems: inFileOrder(items, order, ({ id }) => id),
     chapters: isDrama ? followFile(outline, inFile) : outline.chapters,
-    order: isDrama ? order : [],
+    order,
   }
 }

@@ -1,6 +1,7 @@
 // A book comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
 import { ownNameOf, uniquePairs } from '@shared/chapters/reimport'
-import { countsThrough, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { unitNumberOf } from '@shared/outline/next-number'
+import type { InVolume } from '@shared/outline/volumes'
 import { listed } from '@shared/text/listed'
 import type { UnitWords } from '@shared/text/unit-words'
 import { findTwins } from './known-chapters'
@@ -206,17 +207,19 @@ export const describeOthers = (
  * Those before and behind the units of the file were not left out.
  */
 export function describeDropped(
-  held: readonly Titled[],
-  imported: readonly Titled[],
-  matchedIds: Iterable<string | undefined>,
+  units: readonly (Titled & InVolume)[],
+  idsInFile: readonly string[],
   { counter }: Pick<UnitWords, 'counter'>,
 ): string {
-  const matched = new Set(matchedIds)
-  const isMatched = ({ id }: Titled) => matched.has(id)
-  const covered = held.slice(held.findIndex(isMatched), held.findLastIndex(isMatched))
-  const taken = new Set(countsThrough(held) ? unitNumbers(imported) : [])
-  const isLeftOut = (unit: Titled) => covered.includes(unit) || taken.has(unitNumberOf(unit.title) ?? 0)
-  const dropped = held.some(isMatched) ? held.filter((unit) => !isMatched(unit) && isLeftOut(unit)) : []
+  const inFile = new Set(idsInFile)
+  const isInFile = ({ id }: Titled) => inFile.has(id)
+  const [first, last] = [units.findIndex(isInFile), units.findLastIndex(isInFile)]
+  const placeOf = ({ title, volumeId }: Titled & InVolume) => `${volumeId}/${unitNumberOf(title)}`
+  const taken = new Set(units.filter(isInFile).map(placeOf))
+  const dropped = units.filter(
+    (unit, at) =>
+      !isInFile(unit) && unitNumberOf(unit.title) && ((at > first && at < last) || taken.has(placeOf(unit))),
+  )
   if (dropped.length === 0) return ''
-  return `文件里没有${listTitles(dropped, counter)}，仍保留在原处；序号可能和别的重复，请核对。`
+  return `文件里没有${listTitles(dropped, counter)}，仍保留在原处；${counter}数可能和别的重复，请核对。`
 }

@@ -31,3 +31,18 @@ it.each<[string, (string | object)[], string[]]>([
   }
   expect(vi.mocked(ai.knowledge.runPostGenerationPipeline).mock.calls.map(([{ text }]) => text)).toEqual(read)
 })
+
+it('an episode is looked up by the text that it has after its check', async () => {
+  const ai = startTestAi(
+    [aTextHandler('short-drama-episode-draft'), aTextHandler('short-drama-repair')],
+    [DRAFT, REPAIRED],
+  )
+  const context = { chapterId: 'c3', chapterContent: DRAFT, targetWordCount: DRAFT.length }
+  for (const task of ['short-drama-episode-draft', 'short-drama-repair'] as const) {
+    await ai.startStream(aTaskRequest(task, { context }))
+    await ai.streamEnd()
+  }
+  const indexed = vi.mocked(ai.knowledge.runSemanticIndexPipeline).mock.calls
+  await waitUntil(() => indexed.length > 1)
+  expect(indexed.map(([{ text }]) => text)).toEqual([DRAFT, REPAIRED])
+})

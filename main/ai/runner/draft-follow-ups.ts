@@ -2,7 +2,7 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import { logError } from '@main/support/log-error'
 import { doubtAboutRewriting } from '@shared/ai/doubtful-text'
-import { isDraftTask } from '@shared/ai/task-kinds'
+import { DRAFT_TASKS, isDraftTask } from '@shared/ai/task-kinds'
 import type { AiTaskResult } from '@shared/ai/types'
 import { abortable } from '@shared/async/waits'
 import { chapterKey } from '@shared/chapters/chapter-key'
@@ -18,66 +18,52 @@ interface Dependencies {
   relay: Pick<RunRelay, 'recordRun'>
 }
 
-const CHECKS = ['chapter-audit', 'chapter-repair'] as const
+const OF_EPISODE = ['short-drama-episode-draft', 'short-drama-repair'] as const
+const REPAIRS = ['chapter-repair', 'short-drama-repair'] as const
+const STAGES = [...DRAFT_TASKS, 'chapter-audit', ...REPAIRS] as const
+
+/** Whether the answer is a text that its chapter may get. */
+function isText({ request: { task, context } }: TaskRun, text: string, isCut: boolean): boolean {
+  if (!isOneOf(task, REPAIRS)) return isDraftTask(task)
+  return !isCut && !doubtAboutRewriting(text, asText(context.chapterContent), finiteNumber(context.targetWordCount))
+}
 
 /** A draft that is audited next waits for the verdict: a repaired text is read in its place, and no reading is paid for twice. */
 export function createDraftFollowUps({ knowledge, work, relay }: Dependencies) {
   const waiting = new Map<string, () => void>()
+  const keyOf = ({ projectId, chapterId }: TaskRun) => chapterKey(projectId, chapterId)
 
   function read({ request, projectId, chapterId }: TaskRun, { settings }: PreparedTask, text: string): void {
     const { context } = request
     const chapterIndex = finiteNumber(context.chapterIndex) ?? finiteNumber(context.chapterSortOrder) ?? 1
     async function followUp(signal: AbortSignal): Promise<void> {
-      await abortable(knowledge.untilHeld({ projectId, chapterId, text }), signal)
+      if (chapterId) await abortable(knowledge.untilHeld({ projectId, chapterId, text }), signal)
       const { onUsage, end } = createStateReading(relay, { projectId, chapterId, settings })
       const draft = { settings, projectId, chapterId, chapterIndex, text, context, onUsage, signal }
-      if (request.task === 'short-drama-episode-draft') return knowledge.runSemanticIndexPipeline(draft, '本集')
+      if (isOneOf(request.task, OF_EPISODE)) return knowledge.runSemanticIndexPipeline(draft, '本集')
       await knowledge.runPostGenerationPipeline(draft)
       end({ status: 'success' })
     }
     work.run(followUp).catch((error) => logError('[ai] post-generation work failed:', error))
   }
 
-  function readWaiting({ projectId, chapterId }: TaskRun): void {
-    const key = chapterKey(projectId, chapterId)
-    const readDraft = waiting.get(key)
-    waiting.delete(key)
-    readDraft?.()
-  }
-
-  function finishDraft(run: TaskRun, prepared: PreparedTask, text: string): void {
-    const { request, projectId, chapterId } = run
-    if (!projectId || !text.trim()) return
-    const key = chapterKey(projectId, chapterId)
-    waiting.delete(key)
-    const isHeld = request.task === 'chapter-first-draft' && request.context.isAuditedNext === true
-    if (isHeld && chapterId) waiting.set(key, () => read(run, prepared, text))
-    else read(run, prepared, text)
-  }
-
-  function finishRepair(run: TaskRun, prepared: PreparedTask, text: string, isCut: boolean): void {
-    const { chapterContent, targetWordCount, auditIssues } = run.request.context
-    if (!run.projectId || asList(auditIssues).length === 0) return
-    const isWhole = text.trim() && !isCut
-    if (isWhole && !doubtAboutRewriting(text, asText(chapterContent), finiteNumber(targetWordCount))) {
-      waiting.delete(chapterKey(run.projectId, run.chapterId))
-      read(run, prepared, text)
-    } else readWaiting(run)
+  function readWaiting(run: TaskRun): void {
+    if (!isOneOf(run.request.task, STAGES)) return
+    waiting.get(keyOf(run))?.()
+    waiting.delete(keyOf(run))
   }
 
   return {
     finish(run: TaskRun, prepared: PreparedTask, text: string, result: AiTaskResult): void {
-      const { task } = run.request
+      const { task, context } = run.request
       const isCut = result.truncated === true
+      if (isText(run, text, isCut)) waiting.set(keyOf(run), () => read(run, prepared, text))
       const { pass, issues } = asRecord(result.audit)
-      const isRepairedNext = !isCut && !pass && asList(issues).length > 0
-      if (isDraftTask(task)) finishDraft(run, prepared, text)
-      else if (task === 'chapter-repair') finishRepair(run, prepared, text, isCut)
-      else if (task === 'chapter-audit' && !isRepairedNext) readWaiting(run)
+      const isAuditedNext = task === 'chapter-first-draft' && context.isAuditedNext === true
+      const isRepairedNext = task === 'chapter-audit' && !isCut && !pass && asList(issues).length > 0
+      if (!isAuditedNext && !isRepairedNext) readWaiting(run)
     },
     /** The draft stays as it is. */
-    fail(run: TaskRun): void {
-      if (isOneOf(run.request.task, CHECKS)) readWaiting(run)
-    },
+    fail: readWaiting,
   }
 }

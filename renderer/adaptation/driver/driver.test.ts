@@ -211,7 +211,7 @@ test('an author without a project gets one, and the cards go into that', async (
       ...run,
       plotCards: [...run.plotCards.map((held) => ({ ...held, ...changes })), ...added],
     }))
-  const differences = () => withPresentRun(studio.board!, driver.run.value!).changes
+  const differences = (part?: { older: boolean }) => withPresentRun(studio.board!, driver.run.value!, part).changes
   const texts = () =>
     [studio.board!.stagedSources, studio.board!.groups[0]!.macroSources].map((list) => list[0]?.content)
   studio.updateState((held) => placeAdaptationCard(held, held.stagedSources[0]!, 1))
@@ -227,7 +227,7 @@ test('an author without a project gets one, and the cards go into that', async (
   studio.undo()
   expect([differences(), texts()]).toEqual([['剧情卡：上船'], before])
 
-  // Also where only its title is the author's own, or where an older board cannot tell.
+  // Also where only its title is the author's own. Where an older board cannot tell, he is asked by itself.
   const { label, content } = studio.board!.stagedSources[0]!
   const range = { start: 1, end: 1 }
   const older = { label, content, takenAs: undefined }
@@ -235,6 +235,9 @@ test('an author without a project gets one, and the cards go into that', async (
     studio.updateState((held) => editAdaptationCard(held, 'card', { ...own, ...range }))
     expect(differences()).toEqual([])
   }
+  expect(differences({ older: true })).toEqual(['剧情卡：上船'])
+  await driver.takeToProject(projectId, { older: true })
+  expect([differences({ older: true }), texts()]).toEqual([[], [corrected, corrected]])
 
   // A script that waits to be written in was ordered in the former tone.
   studio.updateState((held) => changeEpisode(held, 2, (slot) => ({ ...slot, scriptDraft: aScript() })))

@@ -58,7 +58,8 @@ const differing = (before: Told, now: Told) =>
 function withCard(board: FusionWorkspaceState, cardId: string, now?: FusionSourceSnapshot): FusionWorkspaceState {
   const held = findAdaptationCard(board, cardId)
   if (!held) return now ? addStagedSource(board, now) : board
-  if (held.takenAs !== cardMark(held) || held.takenAs === now?.takenAs) return board
+  const mark = cardMark(held)
+  if ((held.takenAs ?? mark) !== mark || mark === now?.takenAs) return board
   if (!now) {
     const unstaged = removeStagedSource(board, held.id)
     return board.groups.reduce((rest, group) => removeMacroSource(rest, group.id, held.id), unstaged)
@@ -67,21 +68,27 @@ function withCard(board: FusionWorkspaceState, cardId: string, now?: FusionSourc
   return editAdaptationCard(board, cardId, { ...text, start: held.startUnit, end: held.endUnit })
 }
 
-/** The board as the run tells it now, and the names of what is different there. Stages and people wait until they are confirmed. */
-export function withPresentRun(before: FusionWorkspaceState, run: AdaptationRun) {
+/**
+ * The board as the run tells it now, and the names of what is different there. Stages and people wait until they are
+ * confirmed. The author is asked by itself about the `older` cards, which he may have rewritten on the board.
+ */
+export function withPresentRun(before: FusionWorkspaceState, run: AdaptationRun, { older = false } = {}) {
   const cards = new Map(before.adaptationCharacterLedger.map(({ id, characterId }) => [id, characterId]))
-  let board: FusionWorkspaceState = {
-    ...withTone(before, run),
-    ...(stageStatusOf(run, 'stages') === 'confirmed' && { adaptationStageContract: run.stages }),
-    ...(stageStatusOf(run, 'characters') === 'confirmed' && castOf(run, (id) => cards.get(id))),
-  }
+  let board = before
+  if (!older)
+    board = {
+      ...withTone(before, run),
+      ...(stageStatusOf(run, 'stages') === 'confirmed' && { adaptationStageContract: run.stages }),
+      ...(stageStatusOf(run, 'characters') === 'confirmed' && castOf(run, (id) => cards.get(id))),
+    }
   const { sourceFileName } = before.stagedSources[0] ?? {}
   const snapshots = new Map(buildAdaptationFusionSnapshots(run, sourceFileName).map((card) => [card.cardId, card]))
   const changed = run.plotCards.filter(({ id }) => {
     const held = board
+    const card = findAdaptationCard(held, id)
     // One that was handed over and is gone was taken away on the board.
-    const isNew = !run.fusionImport?.selectedCardIds.includes(id)
-    if (isNew || findAdaptationCard(held, id)) board = withCard(held, id, snapshots.get(id))
+    const isMeant = card ? !card.takenAs === older : !older && !run.fusionImport?.selectedCardIds.includes(id)
+    if (isMeant) board = withCard(held, id, snapshots.get(id))
     return board !== held
   })
   const lists = {

@@ -78,7 +78,7 @@ export interface AdaptationDriver {
   /** The project that has been made from the run already. */
   findFusionProject(): Promise<ProjectRecord | undefined>
   /** Changes its board to what the run tells now, as its author would. */
-  takeToProject(projectId: string): Promise<void>
+  takeToProject(projectId: string, part?: { older: boolean }): Promise<void>
   /** The project that waited for the run, and in which the author has done something meanwhile. */
   findTouchedProject(): Promise<ProjectRecord | undefined>
   /** Opens a project with what was retained: a new one, unless it `joins` what the author has done. */

@@ -186,7 +186,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     },
 
     findFusionProject: async () => run.value && findAdaptedProject(store, run.value),
-    async takeToProject(projectId) {
+    async takeToProject(projectId, part) {
       const { useFusionBoard } = await import('@renderer/fusion/use-fusion-board')
       const { characters = [] } = run.value ?? {}
       // What was decided after the people were confirmed is still to be carried out.
@@ -195,7 +195,8 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
         await driver.confirmCharacters(characters, { silent: true })
       const { value: present } = run
       if (!present) return
-      useFusionBoard().updateState((board) => withPresentRun(board, present).board, { projectId })
+      useFusionBoard().updateState((board) => withPresentRun(board, present, part).board, { projectId })
+      if (part?.older) return
       driver.updateRun((held) => ({ ...held, fusionImport: buildAdaptationFusionImport(held) }))
       saveKnowledgeDocuments()
     },

@@ -1,16 +1,20 @@
-import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
+import { type AssetRecord, allImagesOf, assetImagesOf } from '@shared/assets/kinds'
 import { lookNameOf } from '@shared/characters/appearance'
+import { isOfFormerStyle } from '@shared/characters/former-style'
 import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetEditor } from '../editor'
-import { type AssetKit, allImagesOf, looksIn } from '../kit'
+import { type AssetKit, looksIn } from '../kit'
 import { imageRunsOf } from '../tasks/image-task'
 import { saveImageToFile } from './files'
 import { type RetouchRules, useImagePreview } from './preview'
 import { confirmImageRemoval, confirmImagesRemoval } from './removal'
 import { makeCover } from './storing'
 import { useImageUploads } from './uploads'
+
+/** Also of pictures that the author has brought himself. */
+export const OF_FORMER_STYLE = '换画风前的图'
 
 export type AssetImageList = ReturnType<typeof useAssetImageList>
 
@@ -104,8 +108,12 @@ export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: R
       () => !!editor.owner && kit.store.hasWorkspaceImageUnread(editor.owner.projectId, kit.kind.entityType, editor.id),
     ),
     /** What stands under the image: the looks that it shows, unless it is the cover. */
-    captionOf: (image: string, index: number) =>
-      (index > 0 && editor.record && looksIn(editor.record, image).join('、')) || captionOf(kit, index),
+    captionOf(image: string, index: number) {
+      const caption = (index > 0 && editor.record && looksIn(editor.record, image).join('、')) || captionOf(kit, index)
+      return isOfFormerStyle(kit.kind.kind, image, kit.store.visualStyleProfile)
+        ? `${caption} · ${OF_FORMER_STYLE}`
+        : caption
+    },
     isGalleryVisible,
     tidying,
     preview: useImagePreview(kit, editor, () => images.value, retouch),

@@ -48,10 +48,13 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
   async function storeSet(set: readonly Upload[]): Promise<void> {
     await kit.ensureSaved()
     const failures: Failure[] = []
+    let addedCount = 0
     let warning: string | undefined
     for (const upload of set) {
       try {
-        warning = (await storeFile(upload)).warning ?? warning
+        const stored = await storeFile(upload)
+        warning = stored.warning ?? warning
+        addedCount += stored.addedImages.length
       } catch (error) {
         const reason = errorMessage(error)
         failures.push({ name: upload.file.name, error: reasonOf(reason) })
@@ -60,13 +63,15 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
       forget([upload])
     }
     const failed = failures.length
+    const known = set.length - addedCount
     if (failed > 0) {
       const again = failuresByReason(failures).map(({ names, reason }) => `${names}（${reason}）`)
       const counts = `${set.length - failed} 张${label}图片已保存，${failed} 张上传失败`
       message.warning(`${counts}，请重新选择：${again.join('；')}`, { duration: 8000 })
     }
     if (warning) message.warning(warning)
-    else if (failed === 0) message.success(`已上传 ${set.length} 张${label}图片`)
+    else if (failed === 0)
+      message.success(`已上传 ${set.length} 张${label}图片${known > 0 ? `，其中 ${known} 张原来就有` : ''}`)
   }
 
   /** The files go to the record that the editor shows now, after those that were chosen earlier. */

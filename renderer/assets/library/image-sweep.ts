@@ -1,12 +1,12 @@
 // Deleting images across a whole library.
 
-import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
+import { type AssetRecord, allImagesOf, assetImagesOf } from '@shared/assets/kinds'
 import { recordNames } from '@shared/assets/record-names'
 import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref } from 'vue'
 import { consequenceFor, takeImagesOut } from '../images/removal'
-import { type AssetKit, allImagesOf, looksIn } from '../kit'
+import { type AssetKit, looksIn } from '../kit'
 
 interface DeleteTarget {
   owner: ImageOwner

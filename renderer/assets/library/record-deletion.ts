@@ -1,6 +1,7 @@
+import { allImagesOf } from '@shared/assets/kinds'
 import { recordNames } from '@shared/assets/record-names'
 import { batchTaskKeyPrefix } from '@shared/assets/task-keys'
-import { type AssetKit, allImagesOf } from '../kit'
+import type { AssetKit } from '../kit'
 import { describeOpenOrders } from './open-orders'
 
 export interface DeletionRules {

@@ -1,4 +1,12 @@
 // The form in which the author edits one item of a proposal: a label and a colon open each field.
+import { formTag } from '@shared/characters/form'
+import { FORM_LABELS } from '@shared/characters/labels'
+import { CHARACTER_FORMS } from '@shared/characters/types'
+
+/** The tag by which the program knows what pictures show, and its words. */
+const FORMS = CHARACTER_FORMS.map((form) => [formTag(form), `画面形态：${FORM_LABELS[form]}`] as const)
+export const inWords = (text: string) => FORMS.reduce((told, [tag, words]) => told.replaceAll(tag, words), text)
+const fromWords = (text: string) => FORMS.reduce((told, [tag, words]) => told.replaceAll(words, tag), text)
 
 const labelOf = (line: string, labels: readonly string[]) =>
   labels.find((label) => line.startsWith(`${label}：`) || line.startsWith(`${label}:`))
@@ -10,7 +18,7 @@ export function writeLabeledText(fields: readonly (readonly [label: string, valu
   const labels = fields.map(([label]) => label)
   const guarded = (line: string, index: number) => (index > 0 && labelOf(line.trimStart(), labels) ? ` ${line}` : line)
   return fields
-    .map(([label, value]) => `${label}：${normalizeDiffText(value).split('\n').map(guarded).join('\n')}`)
+    .map(([label, value]) => `${label}：${normalizeDiffText(inWords(value)).split('\n').map(guarded).join('\n')}`)
     .join('\n')
 }
 
@@ -18,7 +26,7 @@ export function writeLabeledText(fields: readonly (readonly [label: string, valu
 export function parseLabeledText(text: string, labels: readonly string[]): Map<string, string> {
   const fields = new Map<string, string>()
   let open: string | undefined
-  for (const line of normalizeDiffText(text).split('\n')) {
+  for (const line of normalizeDiffText(fromWords(text)).split('\n')) {
     const named = labelOf(line, labels)
     const label = named && !fields.has(named) ? named : undefined
     open = label ?? open

@@ -66,7 +66,12 @@ test.each([
   const held = ['隐忍', '别名：小晚', '角色形态:human', '飞书·1234abcd']
   store.createCharacter({ name: '林晚', tags: held.map((label) => ({ label })) })
   const lists = { characterUpdates: [{ matchName: '林晚', reason: '改', tags: given }] }
-  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists), {}), {})
+  const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(lists), {})
+  const { id, newText } = files[0]!
+  expect(newText).toMatch(/画面形态：(?:人|动物)/)
+  expect(newText).not.toContain('角色形态')
+  // Also once the author has edited the text.
+  writeBack(store, files, { [id]: `${newText}，会水` })
   expect(store.characters[0]?.tags.map(({ label }) => label)).toEqual(tags)
   expect(store.characters[0]?.removedLabels).not.toContain('角色形态:human')
   await settle()

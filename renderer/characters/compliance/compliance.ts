@@ -1,8 +1,9 @@
 // The video line reviews reference pictures by itself. Its verdicts are kept with the character.
-import { type AssetKit, allImagesOf } from '@renderer/assets/kit'
+import type { AssetKit } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
 import { changeRecord } from '@renderer/store/change-record'
 import { messagesOf } from '@renderer/store/other-work'
+import { allImagesOf } from '@shared/assets/kinds'
 import { CHARACTER_MEDIA_VALIDATION, characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { ProjectValidationOutcome } from '@shared/channels/characters'
 import { normalizeCharacterAssetCompliance } from '@shared/characters/compliance'

@@ -3,6 +3,7 @@ import { rememberingRemovals } from '@shared/assets/removed-labels'
 import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
 import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
+import { withFormerPictures } from '@shared/characters/former-style'
 import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
 import type { CharacterRecord } from '@shared/characters/types'
 import { rememberingDeletions } from '@shared/extraction/deletions'
@@ -104,8 +105,8 @@ export function createCharacters(core: StoreCore, unread: ImageUnread) {
   function updateVisualStyleProfile(profile: VisualStyleProfile | null, projectId = selectedProjectId.value): void {
     if (!profile && projectId) persistence.queueExplicitCloudDelete(projectId, 'visual_style_profile', projectId)
     const unfiled = unfiledStyles.value.get(projectId)
-    const visualStyleProfile = profile && unfiled ? { characterCanvasStyle: { ...unfiled }, ...profile } : profile
-    changeProject(projectId, (held) => ({ ...held, visualStyleProfile }))
+    const next = profile && unfiled ? { characterCanvasStyle: { ...unfiled }, ...profile } : profile
+    changeProject(projectId, (held) => ({ ...held, visualStyleProfile: next && withFormerPictures(held, next) }))
     if (profile) keepUnfiled(projectId)
   }
 

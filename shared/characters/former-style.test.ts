@@ -1,0 +1,31 @@
+import { aCharacter, aWorkspace } from '@shared/testing/builders'
+import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
+import { expect, test } from 'vitest'
+import { isOfFormerStyle, withFormerPictures } from './former-style'
+
+test('pictures are of a former style until that is back, and people only where theirs has changed', () => {
+  let held = aWorkspace({
+    characters: [aCharacter({ characterImages: ['assets/lin.png'] })],
+    propItems: [{ id: 'bell', name: '铜铃', propImages: ['assets/bell.png'] }],
+  })
+  const former = () =>
+    (
+      [
+        ['character', 'lin'],
+        ['prop', 'bell'],
+        ['prop', 'new'],
+      ] as const
+    ).flatMap(([kind, name]) => (isOfFormerStyle(kind, `copies/${name}.png`, held.visualStyleProfile) ? name : []))
+  function choose(presetId: string) {
+    const next = withFormerPictures(held, createBuiltInVisualStyleProfile(presetId))
+    // The next preset knows nothing of the earlier ones.
+    held = { ...held, visualStyleProfile: normalizeVisualStyleProfile(next) }
+    return former()
+  }
+  expect(choose('guoman-semi-real')).toEqual(['bell'])
+  expect(choose('refined-soft')).toEqual(['bell'])
+  held.propItems[0]!.propImages.push('assets/new.png')
+  expect(choose('commercial-polished')).toEqual(['lin', 'bell', 'new'])
+  expect(choose('refined-soft')).toEqual(['bell'])
+})
