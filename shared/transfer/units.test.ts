@@ -469,6 +469,14 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
     ],
   ],
   [
+    'a table that names the volume in each row',
+    '分卷\t章节\t标题\t剧情\n第一卷 渡口\t第1章\t夜航\t她走了。\n第二卷 海上\t第1章\t对质\t船沉了。',
+    [
+      ['第一卷 渡口', '第1章：夜航', '她走了。'],
+      ['第二卷 海上', '第1章：对质', '船沉了。'],
+    ],
+  ],
+  [
     'a plan of milestones that speaks of one again',
     '第1章林晚重生。\n第5章她撕毁婚约。\n第10章顾沉登场。\n第5章的戒指出现了。\n第20章她走了。',
     [
