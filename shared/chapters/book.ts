@@ -170,7 +170,9 @@ export function bookOf({ chapters, outlineItems }: Book) {
       if (!told.some((part) => part?.summary)) return { ...item, conflict }
       const summaries = told.map((part) => (part?.summary ? toldSummary(part) : writtenText(item.summary)))
       const isPast = told.every((part) => part?.summary && !part.isPlan)
-      return { ...item, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : conflict }
+      // Few authors tick off what they have written.
+      const status = told.every((part) => part?.summary) && { status: 'done' }
+      return { ...item, ...status, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : conflict }
     })
   }
 

@@ -15,8 +15,7 @@ export function asidesOf({ characters, ...book }: Book & Pick<EpisodeAssets, 'ch
   const tests = createAsideTests(book.chapters.map(({ title }) => title))
   const tellsNoPlot = (chapter: ChapterRecord) => !itemOf(chapter) && nearestItemOf(chapter) !== undefined
   return {
-    tellsStory,
-    isSideStory: ({ title }: ChapterRecord) => tests.isSideStory(title),
+    ...{ ...tests, tellsStory },
     isNotice: (chapter: ChapterRecord, text = '') =>
       tests.isNotice(chapter.title, text, () => !tellsNoPlot(chapter) && tellsStory(text)),
   }

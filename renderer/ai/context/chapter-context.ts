@@ -13,18 +13,15 @@ import type {
   SaidMessage,
 } from '@shared/ai/tasks/writing'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { OutlineItem, OutlineVolume, ToldDocument } from '@shared/outline/types'
-import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillContextEntry } from '@shared/skills/types'
 import { isStandIn } from '@shared/stand-ins/texts'
-import { unitWordsOf } from '@shared/text/unit-words'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
@@ -41,6 +38,7 @@ interface ChapterContextInput
     Pick<ProjectWorkspace, 'inspirationEntries' | 'outlineItems' | 'fusionWorkspace'>,
     Partial<ReferenceContext> {
   project?: ProjectRecord | null
+  workForm?: string
   /** With its summary already resolved against the outline. */
   chapter?: ChapterRecord | null
   chapterVolume?: OutlineVolume | null
@@ -141,16 +139,6 @@ function buildAdaptationContext({ fusionWorkspace, characters }: ChapterContextI
   }
 }
 
-/** Whoever has said how many episodes there are wants an end after these. The outline of a short novel may go on. */
-function formOf({ project, chapter, chapters, fusionWorkspace, placeInPlan }: ChapterContextInput): string {
-  const book = chaptersOfBook(chapters)
-  const isSaid = project?.projectKind === 'short-drama' || fusionWorkspace
-  const isLast = isSaid && book.length === placeInPlan?.planned && book.at(-1)?.id === chapter?.id
-  const { counter } = unitWordsOf(project?.projectKind)
-  const end = isLast ? `（共 ${book.length} ${counter}，这是最后一${counter}）` : ''
-  return project ? formLabelOf(project) + end : ''
-}
-
 function buildChapterContext(input: ChapterContextInput, chapterContent: string) {
   const { project, chapter, chapterVolume, currentOutlineItem } = input
   const style = buildProjectWritingStyleContext(project)
@@ -164,7 +152,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     projectKind: project?.projectKind ?? 'novel',
     projectTitle: project?.title,
     projectGenre: project?.genre,
-    workForm: formOf(input),
+    workForm: input.workForm,
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     chapterTitle: chapter?.title,

@@ -72,7 +72,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // The next chapters begin with the same list, which model servers bill at a tenth.
   const summarized = distant.slice(summarizedFrom - (summarizedFrom % (SUMMARIZED_CHAPTER_COUNT / 2)))
   // With 番外 between them, 第5章 still goes on from 第4章.
-  const isOfLine = (each: ChapterRecord) => isSideStory(chapter) || !isSideStory(each)
+  const isOfLine = ({ title }: ChapterRecord) => isSideStory(chapter.title) || !isSideStory(title)
   const behind = story
     .slice(position + 1)
     .filter(isOfLine)
@@ -108,7 +108,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     // Where texts without a plot are cut, the farthest loses most.
     const lack = told.summary ? 0 : 1 - even / UNTOLD_PREVIEW
     const room = Math.floor(even * (1 - lack + (lack * 2 * (at + 1)) / (count + 1)))
-    const isFollowed = isDraft && each === previous
+    const isFollowed = isDraft && each === previous && textOf(each).length > 0
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
     return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
   }

@@ -188,8 +188,11 @@ it('tells the plan as it was written, in chapters as long as the others, and whe
   const left = { wordTarget: '2000', summary: '（原计划，正文可能已改）王虎死了。' }
   const plan = [{ summary: '王虎逃走了。', conflict: '' }, left, left, { summary: '王虎死了。' }]
   const item = { ...outlineItems[3]!, title: '第5章' }
-  for (const { context } of [await buildBatchRequest(store, aVolume()), await buildItemEnhanceRequest(store, item)])
+  const batch = await buildBatchRequest(store, aVolume())
+  for (const { context } of [batch, await buildItemEnhanceRequest(store, item)])
     expect(context.currentVolumeOutlineItems).toMatchObject(plan)
+  const statuses = batch.context.currentVolumeOutlineItems?.map(({ status }) => status)
+  expect(statuses).toEqual(['done', 'done', 'done', 'planned'])
   expect((await buildVolumeEnhanceRequest(store, aVolume({ id: '' }))).context.previousVolume).toMatchObject({
     lastOutlineItems: plan,
   })

@@ -212,7 +212,7 @@ function lastWritten(store: AppStore, volume: OutlineVolume): string[] {
   const volumes = store.outlineVolumes.map(({ id }) => id)
   const until = volumes.slice(0, volumes.indexOf(volume.id) + 1)
   const written = chaptersOfBook(store.chapters).filter(
-    (each) => counts.get(each.id) && until.includes(each.volumeId) && !isNotice(each) && !isSideStory(each),
+    (each) => counts.get(each.id) && until.includes(each.volumeId) && !isNotice(each) && !isSideStory(each.title),
   )
   return written.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id)
 }
