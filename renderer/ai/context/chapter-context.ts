@@ -10,7 +10,6 @@ import type {
   DraftContext,
   OutlineChapterSplit,
   RelatedChapter,
-  SaidMessage,
 } from '@shared/ai/tasks/writing'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -59,19 +58,6 @@ interface ChapterContextInput
   /** Of these, `userPrompt` may be a part only. */
   authorWishes?: string
   selectedText?: string
-}
-
-interface ChapterAssistantInput extends ChapterContextInput {
-  recentMessages: SaidMessage[]
-  selectedText: string
-  textAroundSelection?: ChapterAssistantContext['textAroundSelection']
-  responseMode: string
-  responseLength: string
-  quickAction?: string
-  activeDocumentType?: 'main' | 'parallel'
-  activeDocumentId?: string
-  activeDocumentTitle?: string
-  activeDocumentContent?: string
 }
 
 interface ChapterFirstDraftInput extends ChapterContextInput {
@@ -181,20 +167,17 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
   } satisfies ChapterContext
 }
 
-export function buildChapterAssistantContext(input: ChapterAssistantInput) {
+/** `turn` is what the author says, and where. */
+export function buildChapterAssistantContext(
+  input: ChapterContextInput,
+  turn: Omit<ChapterAssistantContext, keyof ChapterContext>,
+) {
   return {
     ...buildChapterContext(input, input.chapterContent),
     chapterVolume: input.chapterVolume?.title,
-    activeDocumentType: input.activeDocumentType ?? 'main',
-    activeDocumentId: input.activeDocumentId ?? '',
-    activeDocumentTitle: input.activeDocumentTitle ?? input.chapter?.title ?? '',
-    activeDocumentContent: input.activeDocumentContent ?? '',
-    recentMessages: input.recentMessages,
-    selectedText: input.selectedText,
-    textAroundSelection: input.textAroundSelection,
-    responseMode: input.responseMode,
-    responseLength: input.responseLength,
-    quickAction: input.quickAction,
+    ...{ activeDocumentType: 'main', activeDocumentId: '', activeDocumentContent: '' },
+    activeDocumentTitle: input.chapter?.title ?? '',
+    ...turn,
   } satisfies ChapterAssistantContext
 }
 
