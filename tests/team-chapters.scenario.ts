@@ -1,7 +1,15 @@
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import type { Studio } from './harness'
-import { expectText, openChapter, readyToWrite, storedBody, typeAtEnd, untilSaved } from './harness/chapter-studio'
+import {
+  chooseFromMore,
+  expectText,
+  openChapter,
+  readyToWrite,
+  storedBody,
+  typeAtEnd,
+  untilSaved,
+} from './harness/chapter-studio'
 import { button, shown } from './harness/home'
 import { aDrama, startReview } from './harness/review'
 import { openTeam, publishEpisodes, shareWork } from './harness/team'
@@ -10,7 +18,7 @@ const workspace = () =>
   aPayload(
     {
       chapters: [
-        aChapter({ id: 'c1', title: '第1集：雾起', content: '<p>雾</p>' }),
+        aChapter({ id: 'c1', title: '第1集：雾起', content: '<p>雾</p>', humanizedContent: '起雾了' }),
         aChapter({ id: 'c2', title: '第2集：夜航', content: '<p>夜</p>' }),
       ],
     },
@@ -54,6 +62,10 @@ it('a team publishes its episodes, and settles what two have written', async () 
   expect(b.query('SELECT title, content FROM chapter_versions')).toEqual([
     { title: '第1集：雾起（冲突副本）', content: '<p>雾，乙</p>' },
   ])
+  // The de-AI text is of what A had before.
+  await chooseFromMore(b, '全本导出')
+  await b.page.getByText('第1集的去 AI 版早于现在的正文').waitFor()
+  await b.page.keyboard.press('Escape')
 
   // The other way round.
   await write(a, '。')

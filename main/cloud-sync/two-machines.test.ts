@@ -3,6 +3,7 @@ import { cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { startLocalCloud } from '@local-cloud/start'
 import { temporaryDirectory } from '@main/support/testing'
+import { listOutdated } from '@main/workspace/outdated'
 import { aMutation, editChapter } from '@main/workspace/testing'
 import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
@@ -127,6 +128,36 @@ it('a published text takes the place of another one only where a version of that
   ).toMatchObject({ success: true, result: { skippedEntities: [] } })
 })
 
+it('a de-AI text that is older than its chapter is so for everybody', async () => {
+  const { a, b, addMachine, cloudProjectId } = await openOnTwoMachines('team', aDrama())
+  await edit(a, (page) => editChapter(page, 'c1', { humanizedContent: '甲改过的一' }))
+  await edit(a, (page) => editChapter(page, 'c1', { content: '<p>甲后来重写的一</p>' }))
+  await publish(a)
+  await retrySync(b)
+  const newcomer = await addMachine('丙')
+  await newcomer.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  const older = ({ db }: Machine) => listOutdated(db, 'p1').humanized
+  expect([a, b, newcomer].map(older)).toEqual([['c1'], ['c1'], ['c1']])
+  await edit(b, (page) => editChapter(page, 'c1', { humanizedContent: '乙改过的一' }))
+  expect(await publish(b)).toMatchObject({ result: { publishedCount: 1 } })
+  await retrySync(a)
+  expect([a, b].map(older)).toEqual([[], []])
+})
+
+it('a de-AI text is of what its maker had before him while the chapter was rewritten elsewhere', async () => {
+  const { a, b } = await openOnTwoMachines('personal', aDrama())
+  await edit(a, (page) => {
+    editChapter(page, 'c1', { content: '<p>重写的一</p>' })
+    editChapter(page, 'c2', { content: '<p>重写的二</p>' })
+  })
+  await edit(b, (page) => {
+    editChapter(page, 'c1', { humanizedContent: '改过的一' })
+    editChapter(page, 'c2', { content: '<p>另一份二</p>', humanizedContent: '另一份，改过的二' })
+  })
+  for (const machine of [b, a, b]) await retrySync(machine)
+  for (const { db } of [a, b]) expect(listOutdated(db, 'p1').humanized).toEqual(['c1'])
+})
+
 it('a team reads the reference works that came with the project, and none that its author chooses later', async () => {
   const [known, later] = ['known', 'later'].map((id) => ({ id, title: id }))
   const projects = [aProject({ selectedReferenceWorkIds: ['known'] })]
@@ -172,14 +203,17 @@ it('an author hears nothing of what he has replaced and deleted himself at anoth
   expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
 })
 
-it('a chapter that was deleted here while the team went on with it is not said to be back', async () => {
+it.each<[string, number, (page: WorkspacePayload) => void]>([
+  ['deleted', 1, (page) => void page.workspaces.p1!.chapters.pop()],
+  ['rewritten', 2, (page) => editChapter(page, 'c2', { content: '<p>乙二</p>' })],
+])('whoever has %s a chapter that the team went on with hears that he has to decide', async (_, left, change) => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
-  await edit(b, (page) => void page.workspaces.p1!.chapters.pop())
+  await edit(b, change)
   await edit(a, (page) => editChapter(page, 'c2', { content: '<p>甲二</p>' }))
   await publish(a)
   expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
-  expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(1)
-  expect(notices(b)).toEqual([expect.stringMatching('“第2章”在本机已删除，队友又改过；')])
+  expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(left)
+  expect(notices(b)).toEqual([expect.stringMatching('“第2章”在本机和团队版里都有改动；')])
 })
 
 it('a copy of a chapter that the team has deleted is asked about once, and stays here until it is published', async () => {
@@ -277,7 +311,7 @@ it('what the team publishes of its episodes is not undone by the outline that st
   expect(await retrySync(b)).toMatchObject({ pushed: 0, errors: [] })
   const items = (await b.stored()).workspaces.p1!.outlineItems
   expect(items).toHaveLength(2)
-  expect(items).toMatchObject([{ title: '第1集：旧', summary: '新', wordTarget: '1500' }, planned])
+  expect(items).toMatchObject([{ ...planned, title: '第1集：新' }, planned])
   const shown = b.channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
   for (const change of [
     { op: 'upsert', entityId: '2' },

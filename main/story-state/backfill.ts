@@ -1,12 +1,14 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readCast } from '@main/workspace/cast'
 import { readStoredChapterBody } from '@main/workspace/chapters'
+import { readStoredPlan } from '@main/workspace/plan-links'
 import { fateOf } from '@shared/ai/fate'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
+import { asidesOf } from '@shared/episodes/asides'
 import { readStateDelta } from '@shared/story-state/delta'
 import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { createAsideTests } from '@shared/text/unit-names'
 import { errorMessage } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
@@ -15,7 +17,6 @@ import {
   findUntoldChapters,
   followChapters,
   MIN_BODY_LENGTH,
-  readChapterTitles,
   wantAllAnew,
   withdrawReplacedText,
 } from './follow-chapters'
@@ -24,27 +25,21 @@ import { buildStoryStateContext } from './read'
 import { recordedChanges } from './recorded'
 import { type OpenDatabase, saveLateResult } from './save'
 
-interface WrittenChapter {
-  id: string
-  title: string
-  place: number
-}
-
 interface Dependencies {
   openDatabase: OpenDatabase
   model: ExtractingModel
   flushMutations(): Promise<void>
 }
 
-/** Those whose present text the state has not heard. */
-function listDueChapters(db: SqliteDatabase, projectId: string): WrittenChapter[] {
+/** Those whose present text the state has not heard, and which of them are no story. */
+function listDueChapters(db: SqliteDatabase, projectId: string) {
   const due = new Set(findUntoldChapters(db, projectId).map(({ place }) => place))
-  const sql = `SELECT id, title, row_number() OVER (ORDER BY sort_order, rowid) AS place
-    FROM chapters WHERE project_id = ? ORDER BY place`
-  return db
-    .prepare<[string], WrittenChapter>(sql)
-    .all(projectId)
-    .filter(({ place }) => due.has(place))
+  const plan = readStoredPlan(db, projectId)
+  const chapters = plan.chapters.map((chapter, at) => ({ chapter, place: at + 1 }))
+  return {
+    chapters: chapters.filter(({ place }) => due.has(place)),
+    ...asidesOf({ ...plan, characters: readCast(db, projectId) }),
+  }
 }
 
 const NAMED_REASONS = 10
@@ -70,17 +65,16 @@ export function createStateBackfill({
     followChapters(db, projectId)
     // Marked beforehand, so that one that is stopped goes on to the end the next time.
     if (isAnew) wantAllAnew(db, projectId)
-    const chapters = listDueChapters(db, projectId)
+    const { chapters, isNotice } = listDueChapters(db, projectId)
     const total = chapters.length
-    const { isNotice } = createAsideTests(readChapterTitles(db, projectId))
     let processedChapters = 0
     const failures = new Map<string, string[]>()
     let shown: StateBackfillProgress | undefined
     const line = createLinePause((notice) => shown && onProgress({ ...shown, notice }))
     const repeating = { isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
 
-    for (const [index, chapter] of chapters.entries()) {
-      const { id, title, place } = chapter
+    for (const [index, { chapter, place }] of chapters.entries()) {
+      const { id, title } = chapter
       const current = index + 1
       const report = (phase: StateBackfillProgress['phase']) =>
         onProgress(
@@ -107,7 +101,7 @@ export function createStateBackfill({
             { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
             { ...buildStoryStateContext(db, projectId, [], present), narrator },
           )
-        const { delta, isPartial } = isNotice(title)
+        const { delta, isPartial } = isNotice(chapter, text)
           ? { delta: readStateDelta({}), isPartial: false }
           : await line.repeat(read, repeating)
         label = 'POST_GENERATION_APPLY_STATE'

@@ -35,17 +35,17 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
   })
 }
 
-function openBefore(db: SqliteDatabase, projectId: string, chapter = 0) {
+function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown = false) {
   const select = statement(db, 'SELECT id FROM chapters WHERE project_id = ? ORDER BY sort_order, rowid')
   const chapters = select.all(projectId).map(({ id }) => ({ id: cellText(id) }))
-  return isOpenAt({ chapters }, chapters[chapter - 1]?.id)
+  return isOpenAt({ chapters }, chapters[chapter - 1]?.id, isKnown)
 }
 
 /** Those that are open where the chapter stands, and have no record yet. */
 export const untoldThreads = (db: SqliteDatabase, projectId: string, beforeChapter: number): PlotThread[] =>
   threadsOfAuthor(db, projectId)
     .filter(({ record }) => !record)
-    .filter(openBefore(db, projectId, beforeChapter))
+    .filter(openBefore(db, projectId, beforeChapter, true))
 
 /** The threads of a request, with the chapter in which a reading has found one closed: few authors say so themselves. */
 export function withClosings(

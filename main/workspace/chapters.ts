@@ -22,7 +22,7 @@ import { cachedFor, parseJson } from '@shared/values'
 import { readRenamed } from './cast'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
-import { insertRow, selectRow, statement, upsertRow } from './rows/statements'
+import { insertRow, selectRow, statement, updateRow, upsertRow } from './rows/statements'
 import { TABLES } from './rows/tables'
 
 /** The second copy of a chapter's asset overrides, which readers take first. */
@@ -116,6 +116,11 @@ const MOST_ADDED = 0.1
 /** Whether the chapter has grown since: its older de-AI version would leave a part of the story out. */
 export const hasOutgrown = ({ content, humanized_from: from }: Row): boolean =>
   !!from && lengthInMark(markOf(content)) > lengthInMark(markOf(from)) * (1 + MOST_ADDED)
+
+/** Called after the chapter was written: a trigger takes every new de-AI version for one of the present text. */
+export function writeHumanizedSource(db: SqliteDatabase, { project_id, id, humanized_from }: Row): void {
+  if (humanized_from) updateRow(db, TABLES.chapters, { project_id, id, humanized_from })
+}
 
 /**
  * A trigger takes every new de-AI version for one of the present text. One that returns from the history is still of the text

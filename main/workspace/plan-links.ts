@@ -18,7 +18,8 @@ interface LinkedChapter {
 
 /** The plan, and the chapters without their texts. */
 export function readStoredPlan(db: SqliteDatabase, projectId: string) {
-  const rowsOf = (sql: string): Row[] => statement(db, `${sql} WHERE project_id = ? ORDER BY sort_order`).all(projectId)
+  const rowsOf = (sql: string): Row[] =>
+    statement(db, `${sql} WHERE project_id = ? ORDER BY sort_order, rowid`).all(projectId)
   const rows = rowsOf(`SELECT id, volume_id, outline_item_id, title, summary, word_count,
     humanized_content <> '' AS is_humanized FROM chapters`)
   const project = statement(db, 'SELECT project_kind FROM projects WHERE id = ?').get(projectId)

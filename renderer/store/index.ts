@@ -112,7 +112,7 @@ export const useAppStore = defineStore('app', () => {
   const navigation = createNavigation(core)
   const bodies = createChapterBodies(core)
   const editing = createChapterEditing(core)
-  const chapterList = createChapterList(core, navigation)
+  const chapterList = createChapterList(core, navigation, editing)
   const headings = createChapterHeadings(core, bodies, editing)
   const unread = createImageUnread(core)
   const publication = createImagePublication(core)

@@ -1,6 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { bookOf } from '@shared/chapters/book'
-import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVersion, aVolume } from '@shared/testing/builders'
@@ -174,6 +173,32 @@ test('a number that the importer made up replaces no episode, and does not hinde
   expect(await firstEpisode()).toBe('<p>改稿</p>')
 })
 
+test('a prologue stands before the first chapter, though the outline has brought that one already', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：新章节', content: '' })] }))
+  await store.importModuleData(
+    'outline',
+    outlineOf('第1章 夜航\n她上了船。\n第2章 雾港\n雾很大。', 'novel'),
+    'overwrite',
+  )
+  await store.importModuleData('chapters', chaptersOf('楔子\n甲\n第1章 夜航\n乙\n第2章 雾港\n丙', 'novel'), 'overwrite')
+  const { itemOf } = bookOf(store)
+  expect(store.chapters.map((chapter) => [chapter.title, itemOf(chapter)?.title])).toEqual([
+    ['楔子', undefined],
+    ['第1章：夜航', '第1章：夜航'],
+    ['第2章：雾港', '第2章：雾港'],
+  ])
+})
+
+test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {
+  const { store } = await startStore(aPayload())
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第一卷 渡口\n第1章 夜航\n第2章 来信\n第二卷 雾港\n第3章 旧伞\n第4章 灯塔')
+  const revised = '第一卷 渡口\n第1章 夜航\n第二卷 雾港\n第2章 来信\n第3章 红伞\n第4章 灯塔'
+  await overwrite(revised)
+  const inSecond = store.outlineItems.filter(({ volumeId }) => volumeId === store.outlineVolumes[1]!.id)
+  expect(inSecond.map(({ title }) => title).sort()).toEqual(['第3章：旧伞', '第3章：红伞', '第4章：灯塔'])
+})
+
 test('an outline of bare titles leaves the summary and conflict that the author wrote', async () => {
   const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })] }))
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'short-drama'), 'overwrite')
@@ -221,11 +246,13 @@ test.each(['outline', 'chapters'] as const)(
 
     // 对质 has another name, and 假死 is left out.
     const revised = ['雨夜', '管家', '账本', '当面对质', '真相']
-    const payload = outlineOf(fileOf(revised, String), 'short-drama').outlineItems
-    const matches = matchStableChapterImportIds(store.outlineItems, payload, 'short-drama')
-    expect(describeDropped(store.outlineItems, payload, matches.values())).toContain('文件里没有“第4集：假死”，')
-    await importers[first](revised)
-    await importers[first === 'outline' ? 'chapters' : 'outline'](revised)
+    for (const module of first === 'outline'
+      ? (['outline', 'chapters'] as const)
+      : (['chapters', 'outline'] as const)) {
+      const ids = await importers[module](revised)
+      const units = module === 'outline' ? store.outlineItems : store.chapters
+      expect(describeDropped(units, ids, { counter: '集' })).toContain('文件里没有“第4集：假死”，')
+    }
     const titles = ['第1集：雨夜', '第2集：管家', '第3集：账本', '第4集：当面对质', '第4集：假死', '第5集：真相']
     expect(store.outlineItems.map(({ title }) => title)).toEqual(titles)
     expect(store.outlineItems.map(({ conflict }) => conflict.slice(0, 2)).join()).toBe('雨夜,管家,账本,对质,假死,真相')
@@ -320,6 +347,12 @@ test('a revised plan of a novel keeps its items when one was inserted and the ot
 
   await overwrite(planOf(['楼船', '雾港', '夜航', '管家', '账本', '归来', '对质']))
   expect(titles().slice(0, 4)).toEqual(['第1章：楼船', '第2章：雾港', '第3章：夜航', '第4章：管家'])
+
+  const left = await overwrite(planOf(['雾港', '管家', '账本', '归来'], 2))
+  expect(describeDropped(store.outlineItems, left, { counter: '章' })).toContain('文件里没有“第3章：夜航”，')
+  const changed = await overwrite(planOf(['楼船', '雾港', '夜航', '管家', '账本', '归来', '旧伞']))
+  expect(describeDropped(store.outlineItems, changed, { counter: '章' })).toContain('文件里没有“第7章：对质”，')
+  store.deleteOutlineItem(changed.at(-1)!)
 
   store.updateOutlineItem(store.outlineItems[0]!.id, { title: '第1章：楼船：她登船，灯灭了。' })
   await overwrite('第1章 楼船：她登船，灯灭了。')

@@ -195,17 +195,21 @@ export function createModuleImport(
     if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
     core.editorFlushes.call()
     const kind = workspaces.getProjectKind(projectId)
+    let importedIds: string[] = []
     whileTitlesChange(projectId, () =>
       core.changeProject(projectId, (held) => {
         const { order, ...merged } = mergeImportedOutline(held, payload, mode, kind)
+        importedIds = order
         const linked = withPlaces(projectId, held, { ...held, ...merged })
         const outlineItems = renumbered(linked.outlineItems)
         const outlineVolumes = withNotesOfPlan(linked.outlineVolumes, held.outlineItems, outlineItems)
         const planned = workspaces.withChaptersOfPlan(projectId, { ...linked, outlineItems, outlineVolumes })
-        return { ...planned, chapters: inPlanOrder(planned.chapters, order) }
+        // The chapters of a novel stand where their author has put them.
+        const revises = mode === 'overwrite' && kind === 'short-drama'
+        return revises ? { ...planned, chapters: inPlanOrder(planned.chapters, order) } : planned
       }),
     )
-    return []
+    return importedIds
   }
 
   const importers: { [Module in ImportModule]: Importer<Module> } = {
@@ -245,7 +249,7 @@ export function createModuleImport(
   }
 
   /**
-   * Merges an imported payload into a project and answers the ids of its chapters there, in the payload's order.
+   * Merges an imported payload into a project and answers the ids of its chapters or outline items there, in the payload's order.
    * It rejects, with nothing changed, when a text that it would replace cannot be read, or nothing could be backed up.
    */
   async function importModuleData<Module extends ImportModule>(

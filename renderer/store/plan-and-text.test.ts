@@ -6,7 +6,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import { bookOf } from '@shared/chapters/book'
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { readOutline } from '@shared/transfer/outline-units'
 import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import { expect, test } from 'vitest'
@@ -29,7 +29,8 @@ async function aBook(kind: ProjectKind, written: number, volumeOf: (at: number) 
     .map((unit, at) => aChapter({ ...unit, id: `c${at + 1}`, outlineItemId: `i${at + 1}`, content: TEXT }))
   const outlineVolumes = [...new Set(units.map(({ volumeId }) => volumeId))].map((id) => aVolume({ id }))
   const projects = [aProject({ projectKind: kind })]
-  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes }, { projects }))
+  const characters = [aCharacter({ name: '沈砚' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes, characters }, { projects }))
   return store
 }
 const titles = (units: readonly { title: string }[]) => units.map(({ title }) => title)
@@ -69,6 +70,21 @@ test('half of a chapter, one of the author’s own and a notice take no plot fro
     '上架感言 ',
     '第6章：对质 i4',
   ])
+})
+
+test('a notice by a name of its own leaves the plot that it was offered, and its number, to the next chapter', async () => {
+  const store = await aBook('novel', 2)
+  const notice = store.createChapter('v1')
+  retitle(store, notice, '说两句心里话')
+  store.updateChapter(notice, { content: '<p>谢谢大家。</p>' })
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(2))).toEqual(['说两句心里话 ', '第3章：验尸 i3'])
+  // Of one that tells of somebody, nobody knows.
+  const night = store.createChapter('v1')
+  retitle(store, night, '夜雨')
+  store.updateChapter(night, { content: '<p>沈砚听着雨。</p>' })
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(4))).toEqual(['夜雨 i4', '第5章：出海 i5'])
 })
 
 test('two planned chapters that exchange their names exchange their plots', async () => {
@@ -229,6 +245,21 @@ test('written episodes that lose their nodes first leave no gap either', async (
   // The next one's item would bring it back.
   store.deleteChapters(['c4'])
   expect(titles(store.outlineItems)).toEqual(expected)
+})
+
+test('what was kept of a deleted episode has its number again once its author gives it back', async () => {
+  const store = await aBook('short-drama', 5)
+  const copy = { title: '第2集：遗嘱（冲突副本）' }
+  store.updateChapter('c2', copy)
+  store.updateOutlineItem('i2', copy)
+  for (const [at, name] of ['验尸', '对质', '出海'].entries())
+    store.updateOutlineItem(`i${at + 3}`, { title: `第${at + 2}集：${name}` })
+  const back = { title: '第2集：遗嘱', volumeId: 'v1' }
+  store.updateChapter('c2', back)
+  expect(titles(store.episodesMovedBy([back]))).toEqual(['第2集：验尸', '第3集：对质', '第4集：出海'])
+  store.updateOutlineItem('i2', back)
+  const expected = NAMES.map((name, at) => `第${at + 1}集：${name}`)
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
 })
 
 test('a plot for an episode that was written without one makes no second episode', async () => {

@@ -11,7 +11,7 @@ import type { ScriptSplitRunOptions } from './run-options'
 
 export const IS_DIRECTOR_SCRIPT = '已转成导演剧本'
 export const OF_EQUAL_ORDER = '剧本和设置都没变'
-export const OF_OTHER_SETTINGS = '剧本没变、设置不同'
+export const OF_OTHER_SETTINGS = '剧本没变、设置或画风不同'
 
 export function compareWithOrder(
   { skill, modelKey, userPrompt, storyboardOptions }: ScriptSplitRunOptions & { skill: SplitSkill; modelKey: string },

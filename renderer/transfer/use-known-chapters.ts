@@ -42,8 +42,6 @@ export function useKnownChapters() {
     const context = store.getChapterContext(store.selectedProjectId)
     return findReplacedChapters(store, payload, kind.value, revision.value, context)
   }
-  const findReplacedIds = (payload: ChapterTextImportPayload) =>
-    [...findReplaced(payload).values()].map((chapter) => chapter?.id)
 
   async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
     const imported = payload.chapters
@@ -100,5 +98,5 @@ export function useKnownChapters() {
   }
 
   const isRevision = computed(() => revision.value !== undefined)
-  return { known, leavesOutKnown, isRevision, overwriteNote, lookFor, findReplacedIds, mayAppend }
+  return { known, leavesOutKnown, isRevision, overwriteNote, lookFor, mayAppend }
 }

@@ -10,7 +10,8 @@ export interface AdaptationEvidenceRef {
   reason: string
 }
 
-const OUTER_QUOTES = /^['"“”]+|(?<!['"“”])['"“”]+$/g
+/** Around the whole value. Whoever speaks in it keeps his own. */
+const OUTER_QUOTES = /^['"“”]+([^'"“”](?:[^"“”]*[^'"“”])?)['"“”]+$/
 // Digits are a list mark only with a mark behind them: 3年后 and 1.5倍 keep theirs.
 const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
 const LINE_BREAK = /\r?\n/
@@ -24,7 +25,7 @@ const CHAPTER_MARKS = ['chapter-(\\d+)', `^(${UNIT_NUMBER_TOKEN_PATTERN})\\s*(?:
 export function clean(value: unknown): string {
   return String(value ?? '')
     .trim()
-    .replace(OUTER_QUOTES, '')
+    .replace(OUTER_QUOTES, '$1')
     .trim()
 }
 

@@ -13,10 +13,13 @@ it('takes list marks and chapter numbers off, but no number that belongs to the 
 
 it('leaves what happens in a list whole, and tells names and inline events apart', () => {
   const event = '大屏幕放出秦立成倒废液、伪造借条的证据；众人哗然'
-  const { cards } = compileCardResult({ cards: [{ storyBeats: [`1. ${event}`, '他走了'] }] }, {})
+  const { cards } = compileCardResult(
+    { cards: [{ storyBeats: [`1. ${event}`, '“他走了”', '“青禾。”他说，“走。”'] }] },
+    {},
+  )
   const { stages } = compileStageResult({ stages: [{ protagonistEvents: [event], evidenceRefs: [event] }] }, {})
   expect([cards[0]?.storyBeats, stages[0]?.protagonistEvents, stages[0]?.evidenceRefs]).toEqual([
-    [event, '他走了'],
+    [event, '他走了', '“青禾。”他说，“走。”'],
     [event],
     [event],
   ])

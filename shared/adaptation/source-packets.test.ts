@@ -37,7 +37,7 @@ it('reads a short book in one request as it stands, and a long one in passes tha
 it('is done at once with thousands of blank lines or quotation marks', () => {
   const text = `${'\n'.repeat(120_000)}第一天，雾起。\n\n第1章 灯船\n第2章 来信`
   expect(buildAdaptationChapterIndex(text).map(({ title }) => title)).toEqual(['第1章 灯船', '第2章 来信'])
-  expect(clean(`“灯${'”'.repeat(120_000)}船”`)).toHaveLength(120_002)
+  expect(clean(`“灯${'”'.repeat(120_000)}船”`)).toHaveLength(120_004)
 })
 
 it('shows the start, the middle and the end of a text that is too long', () => {

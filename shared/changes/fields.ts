@@ -183,7 +183,7 @@ const namingFields = new Map<string | undefined, readonly [string, ...string[]]>
 
 /** They follow from what else was done: no author's work, and nothing to argue about. */
 const FOLLOWING = new Set(
-  'createdAt updatedAt lastEdited sortOrder wordCount isBase summarySource titledChapters'.split(' '),
+  'createdAt updatedAt lastEdited sortOrder wordCount isBase summarySource humanizedFrom titledChapters'.split(' '),
 )
 export const isFollowing = (field: string | undefined) => field !== undefined && FOLLOWING.has(field)
 

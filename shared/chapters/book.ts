@@ -137,7 +137,7 @@ export function bookOf({ chapters, outlineItems }: Book) {
     return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
   }
 
-  /** Prompts print six items. They are those of the chapter's volume that stand around it. */
+  /** Prompts print six items: those of the chapter's volume that stand around it, and at its end how the next one begins. */
   function planAround(chapter: ChapterRecord | undefined, plan: readonly OutlineItem[] = presentPlan()) {
     if (!chapter) return plan.slice(0, 6)
     const { volumeId } = itemOf(chapter) ?? chapter
@@ -150,7 +150,11 @@ export function bookOf({ chapters, outlineItems }: Book) {
     // What nobody has written before it has happened only if its number was left free, to be written later.
     const hasHappened = (item: OutlineItem) =>
       !nearest || chapterOf(item.id) || (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
-    return [...items.slice(0, position).filter(hasHappened).slice(-3), ...items.slice(position, position + 3)]
+    const behind = plan.slice(plan.findLastIndex((item) => item.volumeId === volumeId) + 1)
+    return [
+      ...items.slice(0, position).filter(hasHappened).slice(-3),
+      ...[...items.slice(position), ...behind].slice(0, 3),
+    ]
   }
 
   /** Items as they have come to pass: `toldOf` says what happens in a chapter, if that is written. */
@@ -166,7 +170,9 @@ export function bookOf({ chapters, outlineItems }: Book) {
       if (!told.some((part) => part?.summary)) return { ...item, conflict }
       const summaries = told.map((part) => (part?.summary ? toldSummary(part) : writtenText(item.summary)))
       const isPast = told.every((part) => part?.summary && !part.isPlan)
-      return { ...item, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : conflict }
+      // Few authors tick off what they have written.
+      const status = told.every((part) => part?.summary) && { status: 'done' }
+      return { ...item, ...status, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : conflict }
     })
   }
 

@@ -77,7 +77,7 @@ export function semanticPayload(value: unknown, entityType = ''): unknown {
     return rest
   }
   if (entityType === 'chapter') {
-    const { assetAssociationOverrides, humanizedContent, ...rest } = scrubbed
+    const { assetAssociationOverrides, humanizedContent, humanizedFrom, ...rest } = scrubbed
     return humanizedContent === '' ? rest : { ...rest, humanizedContent }
   }
   if (entityType !== 'project') return scrubbed

@@ -195,10 +195,12 @@ export function normalizeAssetDeletions(value: unknown): AssetDeletions | undefi
   return Object.keys(deletions).length > 0 ? deletions : undefined
 }
 
-/** What two machines know. */
-export function mergedAssetDeletions(own: unknown, others: unknown): AssetDeletions | undefined {
-  const sides = [others, own].map(asRecord)
-  return normalizeAssetDeletions(
-    Object.fromEntries(DELETABLE.map((type) => [type, Object.assign({}, ...sides.map((side) => side[type]))])),
-  )
+/** What two machines know. Where both have deleted the same, each of them notes the later time. */
+export function mergedAssetDeletions(...sides: unknown[]): AssetDeletions | undefined {
+  const known = sides.map(normalizeAssetDeletions)
+  const merged = DELETABLE.map((type) => {
+    const entries = known.flatMap((side) => Object.entries(side?.[type] ?? {}))
+    return [type, Object.fromEntries(entries.sort(([, a], [, b]) => a.deletedAt.localeCompare(b.deletedAt)))]
+  })
+  return normalizeAssetDeletions(Object.fromEntries(merged))
 }

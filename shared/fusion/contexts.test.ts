@@ -7,8 +7,8 @@ import { changeEpisode, changeGroup, ensureGroupAllocation, findEpisode, resolve
 import { boardBefore, buildFusionContinuitySnapshot, withLedger } from './continuity'
 import { editOutline } from './edits'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from './outline-context'
-import { addSingleSource } from './placement'
-import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
+import { addSingleSource, placeAdaptationCard } from './placement'
+import { compactFusionEvidenceForPrompt, compactFusionOutlineStages, playedStages } from './prompt-material'
 import { buildCompactFusionScriptContext } from './script-context'
 import {
   currentInputFingerprint,
@@ -50,6 +50,17 @@ const chapter = (chapterNumber: number, excerpt: string, ...quotes: string[]): A
   excerpt,
   dialogueQuotes: quotes.map((text) => ({ speaker: '甲', text, sourceOffset: 0 })),
   purpose: 'event',
+})
+
+test('stages go with their cards once these are played in other episodes', () => {
+  const told = (...cards: [stageId: string, start: number, end: number][]) => {
+    const place = (board: FusionWorkspaceState, [stageId, start, end]: (typeof cards)[number]) =>
+      placeAdaptationCard(board, { ...aCard(`${stageId}${start}`, start, end), stageId })
+    const board = cards.reduce(place, { ...aBoard(), adaptationStageContract: stages })
+    return playedStages(board).map((stage) => `${stage.targetEpisodeStart}-${stage.targetEpisodeEnd}`)
+  }
+  expect(told(['s1', 1, 4], ['s2', 12, 15])).toEqual(['1-10', '11-20', '21-30'])
+  expect(told(['s1', 1, 2], ['s1', 3, 3], ['s2', 4, 6])).toEqual(['1-3', '4-6', '21-30'])
 })
 
 test.each([

@@ -12,6 +12,7 @@ import {
   compactFusionOutlineRelationships,
   compactFusionOutlineStages,
   compactFusionPreviousEpisodes,
+  playedStages,
 } from './prompt-material'
 import { compactEpisodeOutline, compactSource, returningFirst } from './script-context'
 import { allocationOfEpisode, type FusionEpisodeEvidence, forbiddenTexts, rangeKey } from './source-material'
@@ -162,7 +163,7 @@ export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
     ...sourceEvidence.map(({ excerpt }) => excerpt),
     JSON.stringify(allocation),
   ].join('\n')
-  const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber)
+  const stages = compactFusionOutlineStages(playedStages(board), episodeNumber)
   return {
     ...projectMaterial(request, [episodeNumber, episodeNumber], stages, sourceText),
     episodeNumber,
@@ -211,7 +212,7 @@ export function buildFusionOutlineBatchContext(request: FusionOutlineBatchReques
     ...sourceEvidence.map(({ excerpt }) => excerpt),
   ].join('\n')
   const stages = uniqueBy(
-    episodes.flatMap(({ episodeNumber }) => compactFusionOutlineStages(board.adaptationStageContract, episodeNumber)),
+    episodes.flatMap(({ episodeNumber }) => compactFusionOutlineStages(playedStages(board), episodeNumber)),
     ({ id }) => id,
   )
   return {

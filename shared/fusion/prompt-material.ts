@@ -7,7 +7,7 @@ import { pickFields, spreadSample, uniqueBy } from '@shared/values'
 import { compactExcerpt, compactFields, compactTail, compactText } from './compact'
 import { isWritten } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
-import type { FusionEpisodeSlot } from './types'
+import type { FusionEpisodeSlot, FusionWorkspaceState } from './types'
 
 const EVIDENCE_CHAR_BUDGET = 12_000
 /** So much of a chapter tells what happens in it. */
@@ -24,6 +24,20 @@ export const toldStages = (stages: readonly AdaptationStage[]) =>
     ...(['obstacle', 'personality', 'emotionalNeed', 'turningPoint', 'stagePayoff', 'transitionHook'] as const),
     ...(['protagonistEvents', 'userNote'] as const),
   )
+
+/** A stage is played where its cards lie. Until one of them has left its episodes, it keeps those. */
+export function playedStages({ adaptationStageContract: stages, groups }: FusionWorkspaceState): AdaptationStage[] {
+  const cards = groups.flatMap(({ macroSources }) => macroSources)
+  const played = stages.map((stage) => {
+    const own = cards.filter(({ stageId }) => stageId === stage.id)
+    const targetEpisodeStart = Math.min(...own.map(({ startUnit }) => startUnit))
+    const targetEpisodeEnd = Math.max(...own.map(({ endUnit }) => endUnit))
+    return own.length > 0 ? { ...stage, targetEpisodeStart, targetEpisodeEnd } : stage
+  })
+  const isLeft = ({ targetEpisodeStart: start, targetEpisodeEnd: end }: AdaptationStage, at: number) =>
+    played[at]!.targetEpisodeStart < start || played[at]!.targetEpisodeEnd > end
+  return stages.some(isLeft) ? played : stages
+}
 
 /** The stage of the episode; at its first and last episode also the stage beyond. */
 export function compactFusionOutlineStages(stages: readonly AdaptationStage[], episodeNumber: number) {

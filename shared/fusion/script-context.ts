@@ -14,7 +14,7 @@ import { findEpisode } from './board'
 import { compactExcerpt, compactFields, compactTail, compactText, compactTexts } from './compact'
 import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
-import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
+import { compactFusionEvidenceForPrompt, compactFusionOutlineStages, playedStages } from './prompt-material'
 import { type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
 import type { FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
@@ -267,7 +267,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const snapshot = board.activeContinuitySnapshot
   const wishes = slot?.draft?.instruction ?? ''
   const ownWishes = wishes.trim() === board.globalInstruction.trim() ? '' : wishes
-  const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber).map(
+  const stages = compactFusionOutlineStages(playedStages(board), episodeNumber).map(
     ({ personality, emotionalNeed, protagonistEvents, ...stage }) => stage,
   )
   const stageIds = stages.flatMap(({ id }) => id || [])

@@ -1,5 +1,5 @@
 import { normalizeAssetDeletions } from '@shared/extraction/deletions'
-import { aChapter, aCharacter, aVolume, aWorkspace } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aVolume, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createChangesReader } from './author-changes'
 
@@ -35,6 +35,16 @@ test.each([
   const read = createChangesReader(aWorkspace({ chapters, plotThreads }), undefined, chapterId)
   expect(read({ key: 'pending_hooks', content: '旧信少了一张。' })).toEqual(told)
   expect(read({ key: 'novel_setting', content: '旧信少了一张。' })).toEqual([])
+})
+
+test.each([
+  ['第3章：账本', '墨点在第 2 章认出', 1],
+  ['第3章：账本', '墨点在账本里认出', 0],
+  ['第2章：账本', '墨点在第 2 章认出', 0],
+])('where %s tells the second plot, “%s” is doubted %i time', (title, content, times) => {
+  const outlineItems = [anOutlineItem({ title: '第2章：账本' })]
+  const read = createChangesReader(aWorkspace({ chapters: [aChapter({ title, outlineItemId: 'o1' })], outlineItems }))
+  expect(read({ key: 'pending_hooks', content })).toHaveLength(times)
 })
 
 test.each([

@@ -1,8 +1,10 @@
 // What the author has changed in the records of a story, for requests that are told older texts beside them.
+import { bookOf } from '@shared/chapters/book'
 import { tellingFormerNames } from '@shared/characters/former-names'
 import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import type { AssetDeletions, DeletedAsset } from '@shared/extraction/types'
+import { hasLowerNumber } from '@shared/outline/next-number'
 import type { ProjectRecord } from '@shared/projects/types'
 import { DRAMA_PLATFORMS, dramaModeOfPlatform } from '@shared/short-drama/drama-mode'
 import { collapseWhitespace } from '@shared/text/plain-text'
@@ -112,12 +114,13 @@ function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)):
   ]
 }
 
-/** Where one chapter is written, what it closes itself or a later one closes is open. */
-export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '') {
+/** Where one chapter is written, what it closes itself or a later one closes is open, and what a later one plants unknown. */
+export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '', isKnown = false) {
   const places = new Map(chapters.map(({ id }, place) => [id, place]))
   const here = places.get(chapterId) ?? Number.POSITIVE_INFINITY
-  return ({ status, closedInChapterId = '' }: PlotThread) =>
-    status === 'open' || (places.get(closedInChapterId) ?? -1) >= here
+  return ({ status, openedInChapterId, closedInChapterId = '' }: PlotThread) =>
+    (status === 'open' || (places.get(closedInChapterId) ?? -1) >= here) &&
+    (!isKnown || (places.get(openedInChapterId) ?? -1) <= here)
 }
 
 function closingsBefore(book: ProjectWorkspace, chapterId?: string): Change[] {
@@ -127,6 +130,14 @@ function closingsBefore(book: ProjectWorkspace, chapterId?: string): Change[] {
     const place = book.chapters.find(({ id }) => id === closedInChapterId)
     return [`线索“${title}”已${place ? `在《${place.title}》` : ''}收尾`, isThread(title)]
   })
+}
+
+/** Whoever wrote by the plan has counted without the chapters that were put between since. */
+function movedNumbers(book: ProjectWorkspace): Change[] {
+  const { itemOf } = bookOf(book)
+  if (!book.chapters.some((chapter) => hasLowerNumber(itemOf(chapter)?.title ?? '', chapter.title))) return []
+  const told = '插入或拆分章节以后章号移动过，资料里的第几章可能是从前的，以剧情为准'
+  return [[told, ({ text }) => /第[\s\d一二三四五六七八九十百]+章/.test(text)]]
 }
 
 export type Market = Pick<ProjectRecord, 'targetPlatform' | 'dramaMode'>
@@ -162,7 +173,8 @@ export function createChangesReader(
   chapterId?: string,
 ): (paper: { key: string; content: string }) => string[] {
   const people = deletedPeople(book)
-  const changes = [...changesOfRecords(book, people), closingsBefore(book, chapterId), project ? marketOf(project) : []]
+  const since = [closingsBefore(book, chapterId), movedNumbers(book), project ? marketOf(project) : []]
+  const changes = [...changesOfRecords(book, people), ...since]
   if (changes.flat().length === 0) return () => []
   const peopleIn = createPeopleReader([
     ...book.characters,

@@ -75,8 +75,9 @@ export function omitSupersededSceneFamilies<Family extends FamilyLike>(
 
 /** Its base still names the scene that is gone, while a family that the author has just made waits for its first one. */
 function isLeftBehind(family: SceneFamilyRecord): boolean {
-  const { id, description, baseSceneId, createdAt, updatedAt } = family
-  const hasOwnDescription = description && !(id === automaticSceneFamilyId(baseSceneId) && updatedAt === createdAt)
+  const { id, description, baseSceneId, sourceRefs, createdAt, updatedAt } = family
+  const isMadeForIt = id === automaticSceneFamilyId(baseSceneId) || sourceRefs.length > 0
+  const hasOwnDescription = description && !(isMadeForIt && updatedAt === createdAt)
   return !!baseSceneId && !hasOwnDescription && isUnshaped(family)
 }
 

@@ -36,15 +36,16 @@ const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
  * else. Where most have no number, 请假三天 is a chapter, and so is 第90章 番外. Whoever has the text knows a notice by that, too:
  * it is short, and tells of nobody whom the book knows.
  */
-export function createAsideTests(titles: readonly string[], tellsStory: (text: string) => boolean = () => true) {
+export function createAsideTests(titles: readonly string[]) {
   const unnumbered = titles.filter((title) => !readUnitTitle(title))
   const ofStory = unnumbered.filter((title) => !TO_READERS.test(title) && !SIDE_STORY.test(title))
   const isNumbered = titles.length - unnumbered.length > ofStory.length
   const standsOut = (title: string) => isNumbered && !readUnitTitle(title)
   const isSideStory = (title: string) => standsOut(title) && SIDE_STORY.test(title)
-  const isOfNobody = (text: string) => text !== '' && text.length < LONGEST_NOTICE && !tellsStory(text)
-  const isNotice = (title: string, text = '') =>
-    standsOut(title) && (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isOfNobody(text)))
+  const isShort = (text: string) => text !== '' && text.length < LONGEST_NOTICE
+  const isNotice = (title: string, text = '', tellsStory = () => true) =>
+    standsOut(title) &&
+    (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isShort(text) && !tellsStory()))
   return { isNotice, isSideStory }
 }
 

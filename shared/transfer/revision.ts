@@ -1,7 +1,7 @@
 // A book comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
 import { ownNameOf, uniquePairs } from '@shared/chapters/reimport'
 import { unitNumberOf } from '@shared/outline/next-number'
-import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import type { InVolume } from '@shared/outline/volumes'
 import { listed } from '@shared/text/listed'
 import type { UnitWords } from '@shared/text/unit-words'
 import { findTwins } from './known-chapters'
@@ -202,25 +202,24 @@ export const describeOthers = (
       )}；要两边都留着，请选“追加导入”。`
     : ''
 
-const episodeNumberOf = ({ title }: Titled) => extractShortDramaEpisodeNumber(title) ?? 0
-
 /**
- * What the author should know of the episodes that a revision has left out: they stay, and others may have their numbers
- * now. Episodes before and behind those of the file were not left out.
+ * What the author should know of the units that a revision has left out: they stay, and others may have their numbers now.
+ * Those before and behind the units of the file were not left out.
  */
 export function describeDropped(
-  held: readonly Titled[],
-  imported: readonly Titled[],
-  matchedIds: Iterable<string | undefined>,
+  units: readonly (Titled & InVolume)[],
+  idsInFile: readonly string[],
+  { counter }: Pick<UnitWords, 'counter'>,
 ): string {
-  const matched = new Set(matchedIds)
-  const numbers = held.filter(({ id }) => matched.has(id)).map(episodeNumberOf)
-  const [first, last] = [Math.min(...numbers), Math.max(...numbers)]
-  const taken = new Set(imported.map(episodeNumberOf))
-  const dropped = held.filter((episode) => {
-    const number = episodeNumberOf(episode)
-    return !matched.has(episode.id) && number > 0 && (taken.has(number) || (number > first && number < last))
-  })
-  if (numbers.length === 0 || dropped.length === 0) return ''
-  return `文件里没有${listTitles(dropped, '集')}，仍保留在原处；集数可能和别的重复，请核对。`
+  const inFile = new Set(idsInFile)
+  const isInFile = ({ id }: Titled) => inFile.has(id)
+  const [first, last] = [units.findIndex(isInFile), units.findLastIndex(isInFile)]
+  const placeOf = ({ title, volumeId }: Titled & InVolume) => `${volumeId}/${unitNumberOf(title)}`
+  const taken = new Set(units.filter(isInFile).map(placeOf))
+  const dropped = units.filter(
+    (unit, at) =>
+      !isInFile(unit) && unitNumberOf(unit.title) && ((at > first && at < last) || taken.has(placeOf(unit))),
+  )
+  if (dropped.length === 0) return ''
+  return `文件里没有${listTitles(dropped, counter)}，仍保留在原处；${counter}数可能和别的重复，请核对。`
 }

@@ -1,5 +1,5 @@
 // When all faults are over: every studio settles its conflicts and publishes, until nobody has anything left to do.
-
+import { isWritten } from '@shared/chapters/plan-text'
 import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import type { Random } from '../torture/random'
 import { numberEpisodes } from './edits'
@@ -41,8 +41,10 @@ export async function settleConflicts(
   const answer = await studio.call('getWorkspaceCloudConflicts', { projectId })
   if (!answer.success) throw new Error(answer.error)
   for (const conflict of random.shuffle(answer.result)) {
-    const { id, remoteDeleted } = conflict
-    const resolution = random.pick(['copy', 'local', 'remote'] as const)
+    const { id, remoteDeleted, localPayload, remotePayload } = conflict
+    // A blank text never takes the place of the team's.
+    const isBlank = isWritten(remotePayload) && !isWritten(localPayload)
+    const resolution = random.pick(isBlank ? (['copy', 'remote'] as const) : (['copy', 'local', 'remote'] as const))
     if (remoteDeleted && resolution === 'remote') noteTaken(studio, ledger, conflict)
     const settled = await studio.call('resolveWorkspaceCloudConflict', { conflictId: id, resolution })
     if (!settled.success) throw new Error(`A conflict cannot be settled with "${resolution}": ${settled.error}`)

@@ -347,7 +347,9 @@ describe('the back-fill', () => {
 
   it('pays for no notice to the readers, and does not ask for it again', async () => {
     const content = `<p>${'感谢大家的订阅。'.repeat(9)}</p>`
-    const chapters = ['第1章', '第2章', '求月票'].map((title, at) => aChapter({ id: `c${at}`, title, content }))
+    const chapters = ['第1章', '第2章', '求月票', '说两句心里话'].map((title, at) =>
+      aChapter({ id: `c${at}`, title, content }),
+    )
     const { channels, cloud, requests, readState } = await start(aPayload({ chapters, characters: [aCharacter()] }))
     cloud.queueReply('*', FOUND_SWORD, FOUND_SWORD)
     await channels.invoke('backfillProjectState', { projectId: 'p1', settings })

@@ -89,12 +89,13 @@ function warnOfTwins(chapters: ReadonlyMap<string, WorkspaceCloudEntity>, isKnow
 
 /**
  * Which item a chapter tells is outline, and that stays on each machine: the team keeps what it was told first, but hears
- * of an episode's item once that is planned. That a summary tells its text goes along with an edit. Neither is one itself.
+ * of an episode's item once that is planned. What a summary or a de-AI text was made from goes along with an edit. None of
+ * these is one itself.
  */
 function asTold(known: WorkspaceCloudEntity, chapter: WorkspaceCloudEntity): WorkspaceCloudEntity {
-  const { outlineItemId, summarySource } = payloadRecord(known) ?? {}
+  const { outlineItemId, summarySource, humanizedFrom } = payloadRecord(known) ?? {}
   const own = payloadRecord(chapter)
-  const unmarked = toEntity({ ...chapter, payload: { ...own, outlineItemId, summarySource } })
+  const unmarked = toEntity({ ...chapter, payload: { ...own, outlineItemId, summarySource, humanizedFrom } })
   if (unmarked.payloadHash === known.payloadHash) return unmarked
   return toEntity({ ...chapter, payload: { ...own, outlineItemId: outlineItemId || own?.outlineItemId } })
 }

@@ -127,6 +127,7 @@ it('keeps the later of two story states that speak of one thing, on whichever ma
 it('joins what two machines know of extractions, and keeps the receipts of its own jobs', async () => {
   const db = await openFirst()
   const found = (textHash: string, extractedAt: string) => ({ textHash, extractedAt })
+  const deleted = (deletedAt: string) => ({ deleted: { props: { 伞: { name: '伞', deletedAt } } } })
   const receipt = { jobId: 'j', resultId: 'r', targets: [], pendingPaths: [], reasons: [] }
   const write = (assetExtractionState: object) =>
     upsertWorkspaceEntityRow(db, aChange('project', 'p1', { assetExtractionState }))
@@ -134,14 +135,20 @@ it('joins what two machines know of extractions, and keeps the receipts of its o
     characters: { c1: found('ours', '2') },
     scenes: { c1: found('ours', '1') },
     autoReceipts: { '[1]': { props: receipt } },
+    ...deleted('1'),
   })
-  write({ characters: { c1: found('theirs', '2'), c2: found('new', '1') }, scenes: { c1: found('theirs', '2') } })
+  write({
+    characters: { c1: found('theirs', '2'), c2: found('new', '1') },
+    scenes: { c1: found('theirs', '2') },
+    ...deleted('2'),
+  })
   const [project] = buildWorkspaceCloudEntities(db, 'p1', { types: ['project'] })
   expect(project?.payload).toMatchObject({
     assetExtractionState: {
       characters: { c1: { textHash: 'ours' }, c2: { textHash: 'new' } },
       scenes: { c1: { textHash: 'theirs' } },
       autoReceipts: { '[1]': { props: receipt } },
+      ...deleted('2'),
     },
   })
 })

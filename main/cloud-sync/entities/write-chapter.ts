@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { CHAPTER_ASSOCIATIONS, writeChapterAssociations } from '@main/workspace/chapters'
+import { CHAPTER_ASSOCIATIONS, writeChapterAssociations, writeHumanizedSource } from '@main/workspace/chapters'
 import { selectRow, updateRow } from '@main/workspace/rows/statements'
 import { resolveCanonicalSceneIdentityId } from '@main/workspace/scene-aliases'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
@@ -12,7 +12,9 @@ import { type Incoming, writeRow } from './write-row'
 export function writeChapter(incoming: Incoming): boolean {
   const kind = WORKSPACE_ENTITY_SQLITE_TABLE.chapter
   const { asset_association_overrides_json, ...row } = kind.toRow(incoming.payload)
-  return writeRow(incoming, kind, row)
+  if (!writeRow(incoming, kind, row)) return false
+  writeHumanizedSource(incoming.db, { ...row, project_id: incoming.projectId, id: incoming.entityId })
+  return true
 }
 
 function remapChapterSceneAliases(

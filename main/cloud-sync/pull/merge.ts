@@ -97,6 +97,12 @@ function namedBy(text: ChapterText, payload: unknown) {
   return text === 'content' ? chapter : { ...chapter, title: humanizedTitle(asText(chapter.title)) }
 }
 
+/** The de-AI text comes from one side, and was made from what that side says. */
+function withHumanizedSource(chapter: UnknownRecord, sides: readonly UnknownRecord[]): UnknownRecord {
+  const side = sides.find(({ humanizedContent }) => humanizedContent && humanizedContent === chapter.humanizedContent)
+  return side ? { ...chapter, humanizedFrom: side.humanizedFrom ?? side.content } : chapter
+}
+
 /** In which volume a chapter lies, with its place in the plan. The team's stands, as in the order of the chapters. */
 const isVolume = ({ path: [field = ''] }: ContestedField) => ['volumeId', 'outlineItemId'].includes(field)
 
@@ -207,9 +213,10 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     // A chapter that was kept as a copy while the team had deleted it is the team's again.
     const isBack = entity.entityType === 'chapter' && edited.title === conflictCopyTitle(asText(now.title))
     const own = isBack ? { ...edited, title: now.title } : edited
-    const { value: payload, contested } = base
+    const { value, contested } = base
       ? applyChange(now, { base, own }, { late: 'yields' })
       : { value: now, contested: [{ path: [], own, now }] }
+    const payload = entity.entityType === 'chapter' ? withHumanizedSource(value, [now, own]) : value
     const merged = { ...entity, payload, payloadHash: hashPayload(payload) }
     const withVoices = withUnsentVoices(merged, own, row?.lastSyncedAt) ?? merged
     // A waiting change names the whole list as it was here. Only without a base is it all that tells of the pictures.
@@ -328,10 +335,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isTeamText = ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)
     if (isTeamText && !(entityType === 'chapter' && local && !deleted && !isDisputed(entity, local))) {
       keepDraft(entity)
-      if (entityType !== 'chapter') return
-      noteConflict(entity, local, true)
-      // No page here shows the chapter, and so its question.
-      if (!local) merge.news.push({ kind: 'disputed', payload: entity.payload })
+      if (entityType === 'chapter') noteConflict(entity, local, true)
       return
     }
     if (local && !deleted) join(entity, local, row)

@@ -6,7 +6,13 @@ import { formatProjectWordCount } from '@shared/projects/display'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { ExplicitCloudDelete, OverwrittenText, WorkspacePayload } from '@shared/workspace/types'
-import { CHAPTER_ASSOCIATIONS, keepChapterVersion, readStoredChapter, writeChapterAssociations } from '../chapters'
+import {
+  CHAPTER_ASSOCIATIONS,
+  keepChapterVersion,
+  readStoredChapter,
+  writeChapterAssociations,
+  writeHumanizedSource,
+} from '../chapters'
 import { clearDeliveredPendingAssets, clearPendingAsset } from '../handoff/pending'
 import { cellText, type Row } from '../rows/codec'
 import { appSettingsCodec } from '../rows/settings'
@@ -73,10 +79,7 @@ function applyWrite(db: SqliteDatabase, write: RowWrite, lastEdited: ReadonlyMap
   const values = table === TABLES.sceneLocations ? withFreeIdentityKey(db, row) : row
   if (kind === 'insert') insertRow(db, table, values)
   else updateRow(db, table, values)
-  // A trigger takes every new de-AI version for one of the present text.
-  if (kind === 'update' && row.humanized_from) {
-    updateRow(db, table, { project_id: row.project_id, id: row.id, humanized_from: row.humanized_from })
-  }
+  writeHumanizedSource(db, row)
   if (table === TABLES.chapters && row.asset_association_overrides_json !== undefined) {
     writeChapterAssociations(db, row, lastEdited.get(row.project_id) ?? '')
   }

@@ -19,7 +19,6 @@ import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { OutlineItem, OutlineVolume, ToldDocument } from '@shared/outline/types'
-import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillContextEntry } from '@shared/skills/types'
 import { isStandIn } from '@shared/stand-ins/texts'
@@ -39,6 +38,7 @@ interface ChapterContextInput
     Pick<ProjectWorkspace, 'inspirationEntries' | 'outlineItems' | 'fusionWorkspace'>,
     Partial<ReferenceContext> {
   project?: ProjectRecord | null
+  workForm?: string
   /** With its summary already resolved against the outline. */
   chapter?: ChapterRecord | null
   chapterVolume?: OutlineVolume | null
@@ -152,7 +152,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     projectKind: project?.projectKind ?? 'novel',
     projectTitle: project?.title,
     projectGenre: project?.genre,
-    workForm: project ? formLabelOf(project) : undefined,
+    workForm: input.workForm,
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     chapterTitle: chapter?.title,

@@ -28,7 +28,7 @@ import { castAround } from './cast'
 import { buildChapterFirstDraftContext } from './chapter-context'
 import { type ChapterView, pickRelevantInspirationEntries } from './inspiration'
 import { readNeighbourhood } from './neighbourhood'
-import { placeInPlan } from './place'
+import { formInPlan, placeInPlan } from './place'
 import { loadEnabledProjectSkillsContext } from './project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel, buildSelectedReferenceWorksPayload } from './references'
 import { storyMaterialAround } from './story-material'
@@ -433,6 +433,18 @@ test('the outline so far is the whole plan of a short work alone', () => {
     plannedOf({ projectKind: 'short-drama' }),
     plannedOf({ projectKind: 'novel' }, { fusionWorkspace: { ...aBoard(), targetEpisodeCount: 80 } }),
   ]).toEqual([0, 10, 60, 80])
+})
+
+test('an episode is known as the last where all are there that its author has ordered', () => {
+  const chapters = [conflictCopyTitle('第1集'), '第1集', '第2集'].map((title) => aChapter({ id: title, title }))
+  const formOf = (id: string, wordTarget: string, more: Partial<ProjectWorkspace> = {}) => {
+    const book = aWorkspace({ chapters, outlineVolumes: [aVolume({ wordTarget })], ...more })
+    return formInPlan(aProject({ projectKind: 'short-drama' }), book, id)
+  }
+  const last = '微短剧剧本（共 2 集，这是最后一集）'
+  const forms = [formOf('第2集', '2集'), formOf('第1集', '2集'), formOf('第2集', '60集')]
+  expect(forms).toEqual([last, '微短剧剧本', '微短剧剧本'])
+  expect(formOf('第2集', '60集', { fusionWorkspace: { ...aBoard(), targetEpisodeCount: 2 } })).toBe(last)
 })
 
 test('the books of the pool share its room', () => {

@@ -7,14 +7,13 @@ import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { plannedRange } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { asidesOf } from '@shared/episodes/asides'
 import { renamedIn } from '@shared/episodes/name-index'
-import { createPeopleReader } from '@shared/episodes/people-in'
 import { toldVolume } from '@shared/fusion/outline-volumes'
 import { countsThrough, numberOf } from '@shared/outline/next-number'
 import { writtenText } from '@shared/stand-ins/texts'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { createAsideTests } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
@@ -62,11 +61,8 @@ function missingBetween(numbers: readonly number[], from: number, to: number): C
 /** A draft is told the ending that it goes on from in a place of its own, and not in that chapter's preview. */
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
-  const peopleIn = createPeopleReader(book.characters)
-  const tellsStory = (text: string) => book.characters.length === 0 || peopleIn(text).length > 0
-  const titles = chapters.map(({ title }) => title)
-  const { isNotice, isSideStory } = createAsideTests(titles, tellsStory)
-  const story = chapters.filter(({ id, title }) => id === chapter.id || !isNotice(title))
+  const { isNotice, isSideStory, tellsStory } = asidesOf({ ...book, chapters })
+  const story = chapters.filter((each) => each.id === chapter.id || !isNotice(each))
   const position = story.findIndex(({ id }) => id === chapter.id)
   const earlier = story.slice(0, position)
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
@@ -90,7 +86,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
 
   const read = [opener, ...summarized, ...previousParts, ...related, ...behind]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const tellsPlot = ({ id, title }: ChapterRecord) => id === chapter.id || !isNotice(title, texts.get(id))
+  const tellsPlot = (each: ChapterRecord) => each.id === chapter.id || !isNotice(each, texts.get(each.id))
   const { planAround } = bookOf({ ...book, chapters: story.filter(tellsPlot) })
   const next = behind.find(tellsPlot)
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
@@ -103,13 +99,16 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const told = earlier.includes(each) && textOf(each) ? summarize(each) : undefined
     return told?.isPlan ? undefined : told
   }
-  function preview(each: ChapterRecord): RelatedChapter {
+  function preview(each: ChapterRecord, at: number, { length: count }: ChapterRecord[]): RelatedChapter {
     const told = summarize(each)
     const isSummedUp = told.summary && !told.isPlan
     const length = roomOnLine(told.summary ? PREVIEW_LENGTH : UNTOLD_PREVIEW)
     const isPlanned = told.summary || writtenText(itemOf(each)?.summary ?? '')
-    const room = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
-    const isFollowed = isDraft && each === previous
+    const even = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
+    // Where texts without a plot are cut, the farthest loses most.
+    const lack = told.summary ? 0 : 1 - even / UNTOLD_PREVIEW
+    const room = Math.floor(even * (1 - lack + (lack * 2 * (at + 1)) / (count + 1)))
+    const isFollowed = isDraft && each === previous && textOf(each).length > 0
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
     return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
   }

@@ -3,7 +3,9 @@ import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
+import { unitWordsOf } from '@shared/text/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const RECENT_CHAPTERS = 12
@@ -33,6 +35,15 @@ function plannedLength(
   if (projectKind === 'novel') return novelLength === 'short' ? outlineItems.length : 0
   const episodes = outlineVolumes.map(({ wordTarget }) => normalizeVolumeWordTarget(wordTarget, projectKind))
   return episodes.reduce((sum, count) => sum + Number.parseInt(count, 10), 0)
+}
+
+/** With 这是最后一集, where all are there that the author has ordered. The outline of a short novel may go on. */
+export function formInPlan(project: ProjectRecord, workspace: ProjectWorkspace, chapterId: string): string {
+  const book = chaptersOfBook(workspace.chapters)
+  const isSaid = project.projectKind === 'short-drama' || workspace.fusionWorkspace
+  const isLast = isSaid && book.length === plannedLength(project, workspace) && book.at(-1)?.id === chapterId
+  const { counter } = unitWordsOf(project.projectKind)
+  return formLabelOf(project) + (isLast ? `（共 ${book.length} ${counter}，这是最后一${counter}）` : '')
 }
 
 export const placeInPlan = (project: ProjectRecord, workspace: ProjectWorkspace, chapter: number): PlaceInPlan => ({

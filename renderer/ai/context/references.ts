@@ -7,6 +7,7 @@ import { isLentTo, type PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { formatReferenceWorkBeatPool, formatReferenceWorkStyle } from './reference-blocks'
+import { roomOnLine } from './rooms'
 
 const MAIN_STYLE_BUDGET = 2200
 /** The books of the pool share it. */
@@ -44,7 +45,7 @@ export function buildReferenceBeatPoolContext(
 ): string {
   const byWork = documentsByWork(works, documents.filter(isLentTo()))
   const pool = resolveWorks(selectedIds.slice(1), works).slice(0, BEAT_POOL_WORK_LIMIT)
-  const room = Math.floor(BEAT_POOL_BUDGET / pool.length)
+  const room = Math.floor(roomOnLine(BEAT_POOL_BUDGET) / pool.length)
   return pool
     .map((work) => formatReferenceWorkBeatPool(work, byWork.get(work.id) ?? [], { place, room }))
     .filter(Boolean)

@@ -29,17 +29,12 @@ const NOT_YET_PLANTED = '（还没有定在哪一章埋下。正文没有揭示�
  * what a later one closes is open.
  */
 function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '', isPlan = false) {
-  const open = plotThreads.filter(isOpenAt({ chapters }, chapterId))
-  const places = new Map(chapters.map(({ id }, place) => [id, place]))
-  const here = places.get(chapterId)
-  if (here === undefined) return open
-  return open
-    .filter(({ openedInChapterId }) => (places.get(openedInChapterId) ?? -1) <= here)
-    .map((thread) =>
-      isPlan || places.has(thread.openedInChapterId)
-        ? thread
-        : { ...thread, description: NOT_YET_PLANTED + thread.description },
-    )
+  const known = plotThreads.filter(isOpenAt({ chapters }, chapterId, true))
+  const ids = new Set(chapters.map(({ id }) => id))
+  if (isPlan || !ids.has(chapterId)) return known
+  return known.map((thread) =>
+    ids.has(thread.openedInChapterId) ? thread : { ...thread, description: NOT_YET_PLANTED + thread.description },
+  )
 }
 
 /**

@@ -3,7 +3,7 @@ import type { AiRequest } from '@renderer/ai/client'
 import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood, textsIn } from '@renderer/ai/context/neighbourhood'
-import { placeInPlan } from '@renderer/ai/context/place'
+import { formInPlan, placeInPlan } from '@renderer/ai/context/place'
 import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
@@ -94,6 +94,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       workspace.fusionWorkspace,
     ),
     project,
+    workForm: formInPlan(project, workspace, chapter.id),
     earlierChapterSummaries: around.earlierChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,
     knowledgeDocuments: store.getProjectConstraints(project.id),

@@ -277,33 +277,45 @@ test.each([128_000, 32_000])(
   },
 )
 
+test('what a small line cannot hold of texts without plots is taken from the farthest', async () => {
+  noteWritingLines([{ value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow: 32_000 } }])
+  onTestFinished(() => noteWritingLines([]))
+  const content = `<p>${'雨停了。'.repeat(900)}</p>`
+  const chapters = Array.from({ length: 12 }, (_, at) => ({ content, summary: at < 8 ? '潮'.repeat(400) : '' }))
+  const book = await openBook('novel', [...chapters, { summary: '他出海。' }], [MEMO, done('初稿')])
+  await book.start('c13')
+  const told = recordList(book.requests[0]!.context.relatedChapters).map(({ preview }) => String(preview).length)
+  expect(told).toEqual(told.toSorted((a, b) => a - b))
+  expect(told[3]).toBeGreaterThan(1.2 * told[0]!)
+})
+
 test('on a small line that plots fill, the texts without any take no more room, nor do those of a planned range', async () => {
   noteWritingLines([{ value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow: 32_000 } }])
   onTestFinished(() => noteWritingLines([]))
   const content = `<p>${'雨停了。'.repeat(900)}</p>`
   const items = (summary: string, title: (at: number) => string) =>
     Array.from({ length: 9 }, (_, at) => anOutlineItem({ id: `i${at}`, volumeId: 'v1', title: title(at), summary }))
-  const longestIn = async (chapters: Partial<ChapterRecord>[], outlineItems: ReturnType<typeof items>) => {
+  const roomOf = async (chapters: Partial<ChapterRecord>[], outlineItems: ReturnType<typeof items>) => {
     const book = await openBook('novel', [...chapters, { summary: '他出海。' }], [MEMO, done('初稿')], { outlineItems })
     await book.start(`c${chapters.length + 1}`)
     const { relatedChapters } = book.requests[0]!.context
-    return Math.max(...recordList(relatedChapters).map(({ preview }) => String(preview).length))
+    return recordList(relatedChapters).reduce((sum, { preview }) => sum + String(preview).length, 0)
   }
   const told = Array.from({ length: 9 }, (_, at) => ({ content, outlineItemId: `i${at}` }))
   const untold = Array.from({ length: 4 }, () => ({ content, summary: '' }))
   const ofRange = untold.map((each) => ({ ...each, outlineItemId: 'i0' }))
   expect(
-    await longestIn(
+    await roomOf(
       [...told, ...untold],
       items('潮'.repeat(1000), (at) => `第${at + 1}章`),
     ),
-  ).toBeLessThan(800)
+  ).toBeLessThan(2500)
   expect(
-    await longestIn(
+    await roomOf(
       ofRange,
       items('潮', (at) => `第${at * 10 + 1}-${at * 10 + 10}章`),
     ),
-  ).toBeLessThan(500)
+  ).toBeLessThan(2000)
 })
 
 test('on a small line a draft is told as many short summaries as on any other', async () => {

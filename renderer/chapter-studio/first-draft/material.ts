@@ -1,7 +1,7 @@
 // Everything that the stages of one run tell the model, gathered once at its start.
 import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood, textsIn } from '@renderer/ai/context/neighbourhood'
-import { placeInPlan } from '@renderer/ai/context/place'
+import { formInPlan, placeInPlan } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
@@ -56,6 +56,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
         workspace.fusionWorkspace,
       ),
       project,
+      workForm: formInPlan(project, workspace, chapterId),
       knowledgeDocuments: constraints,
       workflowDocuments: toldDocuments(workspace, project, chapter.volumeId, chapterId),
       chapterContent: chapterWithin(chapterText, EXISTING_TEXT_LIMIT),

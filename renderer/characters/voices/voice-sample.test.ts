@@ -13,11 +13,14 @@ const SPEECH = '【说话方式】烟嗓沙哑，东北口音。'
 const aged = normalizeCharacterAgeProfile({ ageDescription: '五十岁', basis: 'explicit' })
 
 test.each([
-  [{ description: `【身份】工头。\n${SPEECH}`, ageProfile: aged }, '人物年龄：五十岁；说话方式：烟嗓沙哑，东北口音'],
-  [{ description: '【身份】工头。\n【说话方式】所选范围未交代。', ageProfile: aged }, '人物年龄：五十岁'],
+  [
+    { description: `【身份】工头。\n${SPEECH}`, ageProfile: aged },
+    '人物年龄：五十岁；角色简介：工头；说话方式：烟嗓沙哑，东北口音',
+  ],
+  [{ description: '工头，声音沙哑。', ageProfile: aged }, '人物年龄：五十岁；角色简介：工头，声音沙哑'],
   [
     { description: `【身份】女扮男装的工头。\n【外貌】所选范围未交代。\n${SPEECH}` },
-    '性别：女；为角色“林晚”配一个贴合身份与性格的声音。角色简介：女扮男装的工头；说话方式：烟嗓沙哑，东北口音',
+    '性别：女；为角色“林晚”配一个贴合身份与性格的声音；角色简介：女扮男装的工头；说话方式：烟嗓沙哑，东北口音',
   ],
   [{ description: '待补充角色描述' }, '为角色“林晚”配一个贴合身份与性格的声音，普通话，吐字清楚，语气自然'],
   [{ description: SPEECH }, '为角色“林晚”配一个贴合身份与性格的声音；说话方式：烟嗓沙哑，东北口音'],

@@ -34,9 +34,9 @@ export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: Chara
   return ownSampleLine(defaultVoiceProfile.sampleText) || ownSampleLine(voiceReference?.sampleText)
 }
 
-/** What is sent for an empty field: sex, age or a text made from the name and the introduction, and the way of speaking. */
+/** What is sent for an empty field: sex, age or a text made from the name, the introduction, and the way of speaking. */
 const STAND_IN =
-  /^(?:性别：[男女]；)?(?:年龄：[^；]*；)?(?:人物年龄：[^；]*(?:；说话方式：.*)?$|为角色“.*”配一个贴合身份与性格的声音(?:[，。；]|$))/
+  /^(?:性别：[男女]；)?(?:年龄：[^；]*；)?(?:人物年龄：[^；]*(?:；(?:角色简介|说话方式)：.*)?$|为角色“.*”配一个贴合身份与性格的声音(?:[，。；]|$))/
 
 /** Taken into the form, a stand-in would be saved as the author's own, and no longer follow the character. */
 export function storedVoiceDescription({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
@@ -98,14 +98,14 @@ const oneLine = (text: string) =>
 
 type VoiceSubject = CharacterSubject & Pick<CharacterRecord, 'ageProfile' | 'defaultVoiceProfile'>
 
-/** Where nobody has described the voice, it is told from age or introduction, and from how the card says that one speaks. */
+/** Where nobody has described the voice, it is told from age, introduction, and how the card says that one speaks. */
 function standInFor({ name, description, defaultVoiceProfile }: VoiceSubject, ageLine: string): string {
   const { speech, others } = speechApart(writtenText(description))
   const manner = speech ? '' : `${isInWords(defaultVoiceProfile.sampleText) ? '' : '，普通话'}，吐字清楚，语气自然`
   const introduction = oneLine(others).slice(0, 120)
-  const told = introduction && `。角色简介：${introduction}`
-  const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}${told}`
-  return speech ? `${subject}；说话方式：${oneLine(speech)}` : subject
+  const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}`
+  const told = [introduction && `角色简介：${introduction}`, speech && `说话方式：${oneLine(speech)}`]
+  return [subject, ...told].filter(Boolean).join('；')
 }
 
 export function buildEffectiveCharacterVoiceDescription(character: VoiceSubject): string {

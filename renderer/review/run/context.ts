@@ -1,4 +1,5 @@
 // What the three channels are told about one episode.
+import { formInPlan } from '@renderer/ai/context/place'
 import { plotOfEpisode } from '@renderer/store/chapters/episode-text'
 import { isGpt56SolModel } from '@shared/ai/model-families'
 import type { EpisodeReviewContext } from '@shared/ai/tasks/review'
@@ -50,6 +51,7 @@ export function buildContext(run: Run, groundwork: Groundwork, episode: FrozenEp
     dramaMode: basis.projectOverview.dramaMode,
     targetPlatform: basis.projectOverview.targetPlatform,
     chapterId,
+    workForm: formInPlan(project, store.getProjectWorkspace(project.id), chapterId),
     chapterTitle: episode.title,
     chapterSummary: episode.summary,
     chapterIndex: index + 1,

@@ -102,16 +102,19 @@ it('of the families that lose their scenes, those are shown on that hold somethi
   const shown = () => shownSceneFamilies(store.sceneFamilies, store.sceneLocations).map(({ name }) => name)
   store.createSceneLocation({ name: '渡口', description: '石阶入水' })
   store.createSceneLocation({ name: '大堂', familyId: store.createSceneFamily({ name: '客栈' }) })
+  const sourceRefs = [{ chapterTitle: '第1集', snippet: '门前积雪。', reason: '' }]
+  const found = store.createSceneFamily({ name: '门前', description: '长街', sourceRefs })
+  store.createSceneLocation({ name: '门前', familyId: found })
   const sharedVisualRules = '黛瓦白墙'
   store.createSceneLocation({ name: '正厅', familyId: store.createSceneFamily({ name: '祠堂', sharedVisualRules }) })
   const hut = store.createSceneLocation({ name: '草庐', description: '三间' })
   await pass(1)
   store.updateSceneFamily(`family-${hut}`, { description: '隐士的住处' })
   store.createSceneFamily({ name: '新城' })
-  expect(shown()).toEqual(['渡口', '客栈', '祠堂', '草庐', '新城'])
+  expect(shown()).toEqual(['渡口', '客栈', '门前', '祠堂', '草庐', '新城'])
   for (const { id } of store.sceneLocations) store.deleteSceneLocation(id)
   expect(shown()).toEqual(['祠堂', '草庐', '新城'])
-  expect(store.sceneFamilies).toHaveLength(5)
+  expect(store.sceneFamilies).toHaveLength(6)
 })
 
 it('writes a prop into its own project, keeps what an edit leaves out, and saves only when asked to', async () => {

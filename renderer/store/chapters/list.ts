@@ -11,6 +11,7 @@ import {
   nextChapterOf,
 } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { asidesOf } from '@shared/episodes/asides'
 import {
   insertIntoVolumeSection,
   inVolumeOrder,
@@ -20,15 +21,17 @@ import {
 import { createUnitTitles, nextUnitNumber, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { nextWordTarget } from '@shared/outline/word-targets'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/text/episode-titles'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { withNumber } from '@shared/text/unit-titles'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
+import type { ChapterEditing } from './editing'
 
 export type ChapterList = ReturnType<typeof createChapterList>
 
 /** Making, ordering and deleting the chapters of the open project. */
-export function createChapterList(core: StoreCore, navigation: Navigation) {
+export function createChapterList(core: StoreCore, navigation: Navigation, editing: ChapterEditing) {
   const { state, ledger, workspaces, bodies, persistence } = core
   const { selectedProjectId, selectedChapterId } = state
   const workspace = () => workspaces.getProjectWorkspace(selectedProjectId.value)
@@ -50,12 +53,23 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     return chapter.id
   }
 
+  /** A notice by any other name was offered a plot as well. Its text shows what it is, and the next chapter gets that. */
+  function chaptersOfStory(): ChapterRecord[] {
+    core.editorFlushes.call()
+    const { isNotice } = asidesOf(workspace())
+    const isFound = (each: ChapterRecord) =>
+      !isNotice(each) && isNotice(each, getPlainTextFromEditorContent(each.content))
+    for (const { id } of workspace().chapters.filter(isFound)) editing.updateChapter(id, { outlineItemId: '' })
+    return workspace().chapters.filter((each) => !isFound(each))
+  }
+
   /** The chapter with which the volume goes on, as planned if it is. Answers its id. */
   function createChapter(requestedVolumeId?: string): string {
-    const { chapters, outlineItems, outlineVolumes } = workspace()
+    const chapters = chaptersOfStory()
+    const { outlineItems, outlineVolumes } = workspace()
     const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
-    const planned = findNextItem(volumeId, workspace())
+    const planned = findNextItem(volumeId, { chapters, outlineItems })
     // In a drama, an item and its episode have one number and one place.
     if (planned && projectKind() === 'short-drama') return createChapterFromOutlineItem(planned)
     if (planned) {

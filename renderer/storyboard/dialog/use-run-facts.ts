@@ -64,7 +64,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
       const text = '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。'
       const heldCount = range.episodes.value.filter(({ id }) => findReplaced(id)).length
       const isMended = isAutomatic.value && range.skipped.value.includes(OF_EQUAL_ORDER)
-      const parts = isMended ? '，设置没变、剧本只改了几处的只重修那几段' : ''
+      const parts = isMended ? '，设置和画风没变、剧本只改了几处的只重修那几段' : ''
       return heldCount > 0
         ? { text: `${text}其中 ${heldCount} 集已有稿件，会被新稿取代${parts}。`, replaces: true }
         : { text }

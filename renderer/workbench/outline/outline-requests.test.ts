@@ -6,7 +6,12 @@ import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
 import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { buildBatchRequest, buildItemEnhanceRequest, buildVolumeEnhanceRequest } from './outline-requests'
+import {
+  buildBatchRequest,
+  buildItemEnhanceRequest,
+  buildItemRequest,
+  buildVolumeEnhanceRequest,
+} from './outline-requests'
 
 it('tells the AI of chapters that were written without a plan, in their place', async () => {
   const written = { summary: '从《雾港.txt》导入，约 4 字。', content: '<p>船开了。</p>' }
@@ -41,6 +46,25 @@ it('tells new plots how the last chapter before them ends, whatever was planned'
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
   expect(context).toMatchObject({ chapterTitle: '第2章', chapterContent: '两人都死了。' })
   expect(context.outlineTitles).toEqual(['第1章', '第2章'])
+})
+
+it('takes what the author says to his readers for no chapter, by its text or because he says that it tells no plot', async () => {
+  const texts = {
+    第1章: '灯灭了。',
+    第2章: '船开了。',
+    第3章: '她死了。',
+    说两句心里话: '谢谢。',
+    关于结局: '林晚非死不可。',
+  }
+  const chapters = Object.entries(texts).map(([title, text], at) =>
+    aChapter({ id: title, title, outlineItemId: `o${at}`, content: `<p>${text}</p>` }),
+  )
+  const outlineItems = [0, 1, 2].map((at) => anOutlineItem({ id: `o${at}`, title: `第${at + 1}章` }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems, characters: [aCharacter()] }))
+  store.selectChapter('关于结局')
+  const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
+  expect(context).toMatchObject({ chapterTitle: '第3章', outlineTitles: ['第1章', '第2章', '第3章'] })
+  expect((await buildItemRequest(store, store.outlineVolumes[0]!)).context.chapterContent).toBe('')
 })
 
 it('tells the plan in the order of its chapters', async () => {
@@ -164,8 +188,11 @@ it('tells the plan as it was written, in chapters as long as the others, and whe
   const left = { wordTarget: '2000', summary: '（原计划，正文可能已改）王虎死了。' }
   const plan = [{ summary: '王虎逃走了。', conflict: '' }, left, left, { summary: '王虎死了。' }]
   const item = { ...outlineItems[3]!, title: '第5章' }
-  for (const { context } of [await buildBatchRequest(store, aVolume()), await buildItemEnhanceRequest(store, item)])
+  const batch = await buildBatchRequest(store, aVolume())
+  for (const { context } of [batch, await buildItemEnhanceRequest(store, item)])
     expect(context.currentVolumeOutlineItems).toMatchObject(plan)
+  const statuses = batch.context.currentVolumeOutlineItems?.map(({ status }) => status)
+  expect(statuses).toEqual(['done', 'done', 'done', 'planned'])
   expect((await buildVolumeEnhanceRequest(store, aVolume({ id: '' }))).context.previousVolume).toMatchObject({
     lastOutlineItems: plan,
   })

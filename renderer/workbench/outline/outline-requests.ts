@@ -17,6 +17,7 @@ import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { asidesOf } from '@shared/episodes/asides'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { toldVolume } from '@shared/fusion/outline-volumes'
 import { inVolumeOrder } from '@shared/outline/items'
@@ -25,7 +26,6 @@ import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { createAsideTests } from '@shared/text/unit-names'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { placeAsInFile } from '@shared/transfer/place-as-in-file'
 import { pickFields } from '@shared/values'
@@ -129,20 +129,22 @@ function projectContext(store: AppStore, request: string, work: WorkTexts, place
 }
 
 /** Of a chapter that was read with its text. */
+const textOf = ({ content }: ChapterRecord) => getPlainTextFromEditorContent(content)
 const plotOf = (store: AppStore, chapter: ChapterRecord): string =>
-  toldPlot(store.currentWorkspace, chapter, getPlainTextFromEditorContent(chapter.content))
+  toldPlot(store.currentWorkspace, chapter, textOf(chapter))
 
 /** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {
-  const { isNotice } = createAsideTests(titlesOf(store.chapters))
-  const isOfStory = ({ title, volumeId }: ChapterRecord) => volumeId === volume.id && !isNotice(title)
+  const { isNotice } = asidesOf(store.currentWorkspace)
+  const isOfStory = (chapter: ChapterRecord) => chapter.volumeId === volume.id && !isNotice(chapter)
   const unplanned = bookOf(store).unplannedChapters().filter(isOfStory)
   const latest = await store.ensureChapterBodiesLoaded(unplanned.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id))
   return latest.flatMap((chapter) => {
     const { id, title, volumeId, wordTarget, content } = chapter
     const text = getChapterPreviewText(content).slice(0, UNPLANNED_TEXT_LIMIT)
     const summary = plotOf(store, chapter) || text
-    return text ? { id, title, volumeId, wordTarget, conflict: '', summary, status: 'done' } : []
+    const isTold = text && !isNotice(chapter, textOf(chapter))
+    return isTold ? { id, title, volumeId, wordTarget, conflict: '', summary, status: 'done' } : []
   })
 }
 
@@ -180,14 +182,16 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
   } satisfies OutlineContext
 }
 
-/** The chapter that new plots go on from, with how it ends. */
-async function chapterFields(store: AppStore, chapterId: string | undefined) {
-  const [chapter] = chapterId ? await store.ensureChapterBodiesLoaded([chapterId]) : []
+/** The chapter that new plots go on from, with how it ends: the last of these that tells the story. */
+async function chapterFields(store: AppStore, chapterIds: string[]) {
+  const { isNotice } = asidesOf(store.currentWorkspace)
+  const read = await store.ensureChapterBodiesLoaded(chapterIds)
+  const chapter = read.findLast((each) => !isNotice(each, textOf(each)))
   return {
     chapterTitle: chapter?.title ?? '',
     chapterWordTarget: chapter?.wordTarget ?? '',
     chapterSummary: chapter ? plotOf(store, chapter) : '',
-    chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter?.content), CHAPTER_TEXT_LIMIT),
+    chapterContent: chapter ? chapterWithin(textOf(chapter), CHAPTER_TEXT_LIMIT) : '',
   }
 }
 
@@ -197,19 +201,20 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
   return {
     task: 'outline-item',
     failureText: 'AI 扩写大纲失败，请检查模型配置',
-    context: { ...context, ...(await chapterFields(store, current?.volumeId === volume.id ? current.id : undefined)) },
+    context: { ...context, ...(await chapterFields(store, current?.volumeId === volume.id ? [current.id] : [])) },
   }
 }
 
-/** The last chapter of the story that is written, in the volume or before it. */
-function lastWritten(store: AppStore, volume: OutlineVolume): ChapterRecord | undefined {
-  const { isNotice, isSideStory } = createAsideTests(titlesOf(store.chapters))
+/** The last chapters that are written, in the volume or before it. */
+function lastWritten(store: AppStore, volume: OutlineVolume): string[] {
+  const { isNotice, isSideStory } = asidesOf(store.currentWorkspace)
   const counts = store.getChapterWordCounts()
   const volumes = store.outlineVolumes.map(({ id }) => id)
   const until = volumes.slice(0, volumes.indexOf(volume.id) + 1)
-  return chaptersOfBook(store.chapters).findLast(
-    ({ id, title, volumeId }) => counts.get(id) && until.includes(volumeId) && !isNotice(title) && !isSideStory(title),
+  const written = chaptersOfBook(store.chapters).filter(
+    (each) => counts.get(each.id) && until.includes(each.volumeId) && !isNotice(each) && !isSideStory(each.title),
   )
+  return written.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id)
 }
 
 export async function buildBatchRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-batch'>> {
@@ -221,7 +226,7 @@ export async function buildBatchRequest(store: AppStore, volume: OutlineVolume):
     failureText: `${noun}批量大纲生成失败，请检查模型配置`,
     context: {
       ...context,
-      ...(await chapterFields(store, lastWritten(store, volume)?.id)),
+      ...(await chapterFields(store, lastWritten(store, volume))),
       projectSkills: [...context.projectSkills, ...skills],
     },
   }

@@ -88,6 +88,8 @@ export interface StoryContext
 }
 
 export interface ChapterFields {
+  /** 短篇, 长篇 or 微短剧: the outline of a short work alone is told to its end. */
+  workForm?: string
   chapterTitle?: string
   chapterSummary?: string
   chapterStatus?: string

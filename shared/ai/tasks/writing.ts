@@ -38,8 +38,6 @@ export interface ChapterOpening {
 }
 
 export interface ChapterContext extends ProjectContext, StoryContext, ChapterFields {
-  /** 短篇, 长篇 or 微短剧: the outline of a short work alone is told to its end. */
-  workForm?: string
   relatedChapters?: readonly RelatedChapter[]
   earlierChapterSummaries?: readonly ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null

@@ -89,14 +89,14 @@ export const outlineBatchHandler: AiTaskHandler<'outline-batch'> = {
   resolveMaxTokens: ({ context }) => episodeOutputCap(context, MAX_NODES),
   buildPrompt(input) {
     const { context } = input
-    const { work, volume, unit, titleFormat, wordTargetRule, summaryRule } = outlineWordingOf(context)
+    const { isDrama, work, volume, unit, titleFormat, wordTargetRule, summaryRule } = outlineWordingOf(context)
     return buildOutlinePrompt(input, {
       role: `${work}${volume}大纲规划助手`,
       keys: ENTRIES_KEYS,
       task: `请根据以下信息，为当前${volume}连续补充 3 到 5 个新的剧情节点。`,
       facts: [
         ...volumeFacts(context),
-        field(`当前${volume}目标字数`, context.chapterVolumeWordTarget),
+        field(`当前${volume}目标${isDrama ? '集数' : '字数'}`, context.chapterVolumeWordTarget),
         jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
         jsonListField('全局已有大纲标题', context.outlineTitles),
         ...chapterFacts(context),

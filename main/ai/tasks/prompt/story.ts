@@ -92,7 +92,7 @@ export const OTHER_LANGUAGE_RULE = '作者要求别的语言，或者剧本已�
 
 /** Most authors plan a few chapters ahead, so the last item of an outline is an end only where somebody says so. */
 const WHERE_IT_ENDS =
-  '故事在这里讲完时（大纲、摘要、备忘或作者写明是整个故事的结局或尾声，或者短篇的大纲在这里收束；后文只是还没有规划的不算）'
+  '故事在这里讲完时（作品形式注明这是最后一章或最后一集，大纲、摘要、备忘或作者写明是整个故事的结局或尾声，或者短篇的大纲在这里收束；后文只是还没有规划的不算）'
 
 /** Stands with whatever asks a text or a plan to lead on to the next one. */
 export const STORY_END_RULE = `${WHERE_IT_ENDS}，不留钩子和悬念，也不为下文铺路：了结主线，兑现许下的，停在结局上。作者要开放式结局或留续集的，照他的写。`

@@ -84,6 +84,7 @@ function compileStoryContract(context: AiTaskContext, options: WritingSpecOption
     optionalBlock('项目硬约束/参考', formatProjectConstraints(context.knowledgeDocuments, 'tagged')),
     formatAdaptation(context),
     CAUSALITY_RULES,
+    textOf(context.workForm) && field('作品形式', context.workForm),
     STORY_END_RULE,
   )
 }

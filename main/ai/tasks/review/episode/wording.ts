@@ -1,5 +1,5 @@
 // The passages that the prompts for an episode's cards share.
-import { block, field, lines, textOf } from '@shared/ai/prompt-layout'
+import { block, field, lines, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import { REVIEW_DIMENSIONS, REVIEW_REPAIR_ROLES, type ReviewCategory } from '@shared/review/vocabulary'
 import { stableStringify } from '@shared/values'
@@ -81,6 +81,7 @@ export const episodeTitleField = ({ chapterTitle }: ChannelContext): string =>
 export function episodeSurroundings(context: ChannelContext): string {
   return lines(
     episodeTitleField(context),
+    optionalField('作品形式', context.workForm),
     field('当前集纲', textOf(context.chapterSummary), '无'),
     jsonBlock('上一集实际结尾', context.previousEpisodeHandoff),
     jsonBlock('下一集边界', context.nextEpisodeBoundary),
