@@ -203,14 +203,17 @@ it('an author hears nothing of what he has replaced and deleted himself at anoth
   expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
 })
 
-it('a chapter that was deleted here while the team went on with it is not said to be back', async () => {
+it.each<[string, number, (page: WorkspacePayload) => void]>([
+  ['deleted', 1, (page) => void page.workspaces.p1!.chapters.pop()],
+  ['rewritten', 2, (page) => editChapter(page, 'c2', { content: '<p>乙二</p>' })],
+])('whoever has %s a chapter that the team went on with hears that he has to decide', async (_, left, change) => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
-  await edit(b, (page) => void page.workspaces.p1!.chapters.pop())
+  await edit(b, change)
   await edit(a, (page) => editChapter(page, 'c2', { content: '<p>甲二</p>' }))
   await publish(a)
   expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
-  expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(1)
-  expect(notices(b)).toEqual([expect.stringMatching('“第2章”在本机已删除，队友又改过；')])
+  expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(left)
+  expect(notices(b)).toEqual([expect.stringMatching('“第2章”在本机和团队版里都有改动；')])
 })
 
 it('a copy of a chapter that the team has deleted is asked about once, and stays here until it is published', async () => {
@@ -308,7 +311,7 @@ it('what the team publishes of its episodes is not undone by the outline that st
   expect(await retrySync(b)).toMatchObject({ pushed: 0, errors: [] })
   const items = (await b.stored()).workspaces.p1!.outlineItems
   expect(items).toHaveLength(2)
-  expect(items).toMatchObject([{ title: '第1集：旧', summary: '新', wordTarget: '1500' }, planned])
+  expect(items).toMatchObject([{ ...planned, title: '第1集：新' }, planned])
   const shown = b.channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
   for (const change of [
     { op: 'upsert', entityId: '2' },

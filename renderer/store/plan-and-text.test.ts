@@ -247,6 +247,21 @@ test('written episodes that lose their nodes first leave no gap either', async (
   expect(titles(store.outlineItems)).toEqual(expected)
 })
 
+test('what was kept of a deleted episode has its number again once its author gives it back', async () => {
+  const store = await aBook('short-drama', 5)
+  const copy = { title: '第2集：遗嘱（冲突副本）' }
+  store.updateChapter('c2', copy)
+  store.updateOutlineItem('i2', copy)
+  for (const [at, name] of ['验尸', '对质', '出海'].entries())
+    store.updateOutlineItem(`i${at + 3}`, { title: `第${at + 2}集：${name}` })
+  const back = { title: '第2集：遗嘱', volumeId: 'v1' }
+  store.updateChapter('c2', back)
+  expect(titles(store.episodesMovedBy([back]))).toEqual(['第2集：验尸', '第3集：对质', '第4集：出海'])
+  store.updateOutlineItem('i2', back)
+  const expected = NAMES.map((name, at) => `第${at + 1}集：${name}`)
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
+})
+
 test('a plot for an episode that was written without one makes no second episode', async () => {
   const store = await aBook('short-drama', 3)
   await store.deleteOutlineItem('i3')

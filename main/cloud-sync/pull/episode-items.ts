@@ -14,6 +14,7 @@ import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { followNumber } from '@shared/outline/moved-numbers'
 import type { OutlineItem } from '@shared/outline/types'
 import { NEW_ITEM_CONFLICT, writtenText } from '@shared/stand-ins/texts'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { conflictUnder, extractOutlineConflict } from '@shared/transfer/outline-units'
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -80,11 +81,9 @@ function plotOf({ summary }: Row, item: Row): Row {
   return { summary, conflict }
 }
 
-/** Nobody has planned the episode otherwise here: the item says what the team has told of it until now. */
-function tellsPlotOfTeam(db: SqliteDatabase, projectId: string, entityId: string, { summary }: Row): boolean {
-  const agreed = readAgreedPayload(db, { projectId, entityType: 'chapter', entityId }, [{ summary }])
-  return agreed?.summary === summary
-}
+/** What the team has told of the episode until now. Where its item says the same, nobody has planned it otherwise here. */
+const toldByTeam = (db: SqliteDatabase, projectId: string, entityId: string, { summary }: Row) =>
+  readAgreedPayload(db, { projectId, entityType: 'chapter', entityId }, [{ summary }])
 
 /**
  * Their items take over what has been written into the episodes, and their order. Answers those that have changed. Who has
@@ -105,9 +104,13 @@ export function carryEpisodesToItems(
     const { volume_id, word_target } = episode
     const [planned, title] = [cellText(item.title), cellText(episode.title)]
     const former = { title: planned, summary: cellText(item.summary) }
-    const isUnplanned = arriving.has(itemId) || tellsPlotOfTeam(db, projectId, chapterId, item)
+    const told = toldByTeam(db, projectId, chapterId, item)
+    const isUnplanned = arriving.has(itemId) || told?.summary === item.summary
+    const name = cleanEpisodeTitleBody(planned)
+    // The name of a range, which counts as a whole, is not this episode's.
+    const isUnnamed = arriving.has(itemId) ? name !== planned : name === cleanEpisodeTitleBody(told?.title)
     const words = {
-      ...retitled(former, isPlanned(episode) ? title : followNumber(planned, planned, title)),
+      ...retitled(former, isPlanned(episode) || isUnnamed ? title : followNumber(planned, planned, title)),
       ...((isPlanned(episode) || isUnplanned) && plotOf(episode, item)),
     }
     const fields = { volume_id, word_target, ...words }

@@ -335,10 +335,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isTeamText = ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)
     if (isTeamText && !(entityType === 'chapter' && local && !deleted && !isDisputed(entity, local))) {
       keepDraft(entity)
-      if (entityType !== 'chapter') return
-      noteConflict(entity, local, true)
-      // No page here shows the chapter, and so its question.
-      if (!local) merge.news.push({ kind: 'disputed', payload: entity.payload })
+      if (entityType === 'chapter') noteConflict(entity, local, true)
       return
     }
     if (local && !deleted) join(entity, local, row)

@@ -7,8 +7,8 @@ import { recordWorkspaceSyncRunLog } from '../state/logs'
 export interface PullNews {
   /**
    * Deleted elsewhere and kept for what was written here; deleted by anybody and brought back by another; deleted here
-   * since the team has deleted it; deleted here and changed by the team, so that the author must decide; overwritten in a
-   * field that was changed here, too, or in the text of a chapter; deleted with relations that were written here;
+   * since the team has deleted it; changed or deleted here and by the team, so that the author must decide; overwritten
+   * in a field that was changed here, too, or in the text of a chapter; deleted with relations that were written here;
    * passed over, since it cannot be read; published from here, and by now replaced or deleted by a teammate; moved in its
    * list, as elsewhere to another place; added here, under a number that has to follow the team's; a volume that
    * has another name here than the team gives it now.
@@ -36,7 +36,7 @@ const SENTENCES: Record<PullNews['kind'], (names: string, by: string) => string>
   kept: (names) => `${names}已在别处删除；本机还有未同步的修改，因此保留下来并重新同步`,
   returned: (names) => `${names}曾被删除，现已按云端的版本恢复`,
   deleted: (names) => `${names}已从团队云删除，可以从“云端历史版本”找回`,
-  disputed: (names) => `${names}在本机已删除，队友又改过；请在“我的作品”点“有内容差异”，决定以哪一份为准`,
+  disputed: (names) => `${names}在本机和团队版里都有改动；请在“我的作品”点“有内容差异”，决定以哪一份为准`,
   replaced: (names) => `${names}的同一处内容在别处也改过，已采用云端的版本；本机原来的内容在“同步日志”里`,
   rewritten: (names) => `${names}的正文在别处也改过，已采用云端的版本；本机原来的正文在“历史版本”里`,
   untied: (names) => `${names}已在别处删除，本机写的关系随之删除；关系的内容在“同步日志”里`,

@@ -242,7 +242,11 @@ function takeIn(
       )
     },
   )
-  const notice = tellNews(db, localProjectId, [...news, ...ofArrangement])
+  const disputed = merge.conflicts.flatMap(({ isOpen, entityId, remotePayload }): PullNews[] => {
+    const payload = selectRow(db, TABLES.chapters, { project_id: localProjectId, id: entityId }) ?? remotePayload
+    return isOpen ? [{ kind: 'disputed', payload }] : []
+  })
+  const notice = tellNews(db, localProjectId, [...disputed, ...news, ...ofArrangement])
   forgetSent(db, localProjectId, remote)
   if (advanceProjectRevision) keepOrphans(db, skipped)
   kept.push(...keepDeletedChapters(db, localProjectId, merge.keptChapterIds))

@@ -108,7 +108,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     // Where texts without a plot are cut, the farthest loses most.
     const lack = told.summary ? 0 : 1 - even / UNTOLD_PREVIEW
     const room = Math.floor(even * (1 - lack + (lack * 2 * (at + 1)) / (count + 1)))
-    const isFollowed = isDraft && each === previous
+    const isFollowed = isDraft && each === previous && textOf(each).length > 0
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
     return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
   }

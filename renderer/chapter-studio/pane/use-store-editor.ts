@@ -1,4 +1,6 @@
 import { useAppStore } from '@renderer/store'
+import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
+import { isConflictCopy } from '@shared/text/title-marks'
 import { computed, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createChapterEditor, type EditorDocument } from '../editor/chapter-editor'
 import { type DocumentKey, mainDocumentKey, parallelDocumentKey, parseDocumentKey } from '../editor/document-key'
@@ -12,6 +14,7 @@ export function useStoreEditor(
   onReviewStatusChange?: (updates: ReviewStatusUpdate[]) => void,
 ) {
   const store = useAppStore()
+  const mayMove = useMoveQuestion()
   const unreported = ref(false)
 
   const documentKey = computed(() => {
@@ -65,6 +68,15 @@ export function useStoreEditor(
     if (type !== 'main') return
     void store.followTitle(id, formerTitle)
     store.tellNamesake(id, formerTitle)
+    void returnCopy(id)
+  }
+
+  /** The number of a copy that its author gives back to the story may have gone to another episode. */
+  async function returnCopy(chapterId: string): Promise<void> {
+    const { title = '', volumeId, outlineItemId } = store.chapters.find(({ id }) => id === chapterId) ?? {}
+    const item = store.outlineItems.find(({ id }) => id === outlineItemId)
+    const isBack = item && isConflictCopy({ title: item.title }) && !isConflictCopy({ title })
+    if (isBack && (await mayMove([{ title, volumeId }]))) store.updateOutlineItem(item.id, { title })
   }
 
   const chapterEditor = createChapterEditor({
