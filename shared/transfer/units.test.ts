@@ -307,6 +307,17 @@ test('an exported book is read back as it was, whatever its titles and first wor
   expect(parseTextUnits(older, 'novel')).toMatchObject([{ content: '　　甲\n乙' }])
 })
 
+test('an exported book comes back as its chapters without its empty lines, and without its dashes', () => {
+  const content = '<p>雾还没有散。</p>'.repeat(4)
+  const chapters = ['v1', 'v1', 'v2', 'v2'].map((volumeId, at) => ({ title: `第${at + 1}章：夜航`, content, volumeId }))
+  const volumes = ['v1', 'v2'].map((id) => ({ id, title: id }))
+  const book = { projectTitle: '灯船', projectKind: 'novel', version: 'original', volumes, chapters } as const
+  const text = buildBookExportText(book)
+  const units = parseTextUnits(text, 'novel')
+  expect(units.map(({ title, volumeTitle }) => volumeTitle + title.slice(1, 2))).toEqual(['v11', 'v12', 'v23', 'v24'])
+  for (const lost of [/\n(?=\n)/g, /-{48}\n*/g]) expect(parseTextUnits(text.replace(lost, ''), 'novel')).toEqual(units)
+})
+
 test('an outline that is a table has a unit in each row', () => {
   const rows = [
     '| **第一卷 风起** | | | |',
