@@ -173,6 +173,32 @@ test('a number that the importer made up replaces no episode, and does not hinde
   expect(await firstEpisode()).toBe('<p>改稿</p>')
 })
 
+test('a prologue stands before the first chapter, though the outline has brought that one already', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：新章节', content: '' })] }))
+  await store.importModuleData(
+    'outline',
+    outlineOf('第1章 夜航\n她上了船。\n第2章 雾港\n雾很大。', 'novel'),
+    'overwrite',
+  )
+  await store.importModuleData('chapters', chaptersOf('楔子\n甲\n第1章 夜航\n乙\n第2章 雾港\n丙', 'novel'), 'overwrite')
+  const { itemOf } = bookOf(store)
+  expect(store.chapters.map((chapter) => [chapter.title, itemOf(chapter)?.title])).toEqual([
+    ['楔子', undefined],
+    ['第1章：夜航', '第1章：夜航'],
+    ['第2章：雾港', '第2章：雾港'],
+  ])
+})
+
+test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {
+  const { store } = await startStore(aPayload())
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第一卷 渡口\n第1章 夜航\n第2章 来信\n第二卷 雾港\n第3章 旧伞\n第4章 灯塔')
+  const revised = '第一卷 渡口\n第1章 夜航\n第二卷 雾港\n第2章 来信\n第3章 红伞\n第4章 灯塔'
+  await overwrite(revised)
+  const inSecond = store.outlineItems.filter(({ volumeId }) => volumeId === store.outlineVolumes[1]!.id)
+  expect(inSecond.map(({ title }) => title).sort()).toEqual(['第3章：旧伞', '第3章：红伞', '第4章：灯塔'])
+})
+
 test('an outline of bare titles leaves the summary and conflict that the author wrote', async () => {
   const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })] }))
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'short-drama'), 'overwrite')

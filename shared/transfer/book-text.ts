@@ -4,6 +4,7 @@ import { leavingTitle, underHeadingOf } from '@shared/chapters/heading'
 import type { ProjectKind } from '@shared/projects/types'
 import { withoutIndents } from '@shared/text/editor-html'
 import { withoutOuterBlankLines } from '@shared/text/plain-text'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { indentParagraphs, leavingText } from './leaving-text'
 import type { BookExportVersion } from './types'
@@ -70,6 +71,15 @@ function isIndented(lines: readonly string[]): boolean {
   return paragraphs.filter((line) => indentParagraphs(line) !== line).length < paragraphs.length / 2
 }
 
+const ADDED_TITLE = new RegExp(
+  `(?:\\n+${CHAPTER_END})?\\n+(?<!^## .*\\n+)(?=## |第\\s*${NUMBER}\\s*[章回](?:[^\\t\\n]{0,30}[^。\\t\\n])?$)`,
+  'm',
+)
+
+/** Who sets a chapter between others may leave out the row of dashes. Its title stands at the margin, unlike the story. */
+const splitAtTitles = (block: string): string[] =>
+  isIndented(block.split('\n')) ? block.trim().split(ADDED_TITLE) : [block]
+
 /**
  * The chapters of a file that `buildBookExportText` wrote, whatever their titles and first words are; `rest` is what
  * was added after the last of them. Nothing for any other text.
@@ -80,7 +90,7 @@ export function readBookExportText(text: string) {
   let volumeTitle: string | undefined
   const blocks = text.slice(head.length).split(CHAPTER_ENDS)
   const rest = (blocks.pop() ?? '').trim()
-  const chapters = blocks.flatMap((block) => {
+  const chapters = blocks.flatMap(splitAtTitles).flatMap((block) => {
     const [title = '', ...lines] = block
       .trim()
       .replace(/^## (.*)\n+/, (_, title: string) => {

@@ -236,7 +236,9 @@ export function mergeImportedChapters(
   const lastVolumeId = lastWrittenVolumeId(book)
   const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind, revision, context) : undefined
   const matches = new Map<string, string>()
-  const revises = mode === 'overwrite' && (kind === 'short-drama' || revision !== undefined)
+  const isFollowed = kind === 'short-drama' || revision !== undefined
+  const isBegun = book.chapters.some((chapter) => hasWrittenContent(chapter, context))
+  const revises = mode === 'overwrite' && (isFollowed || !isBegun)
   // What a revision inserts belongs to the volume of the chapter before it, or of the one behind it where it opens a volume.
   let home = revises ? payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId : undefined
   // The author may call a volume otherwise than his file does.
@@ -263,7 +265,10 @@ export function mergeImportedChapters(
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
     const overwritten = overwriteChaptersFromImport(book, collections, context, matches)
     const merged = placeInVolumes(book, payload, overwritten, kind)
-    return revises ? placeRevised(book, merged, kind) : merged
+    if (!revises) return merged
+    const placed = placeRevised(book, merged, kind)
+    // What was only planned keeps its name in the plan.
+    return isFollowed ? placed : { ...merged, chapters: placed.chapters }
   }
 
   const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === lastVolumeId) + 1

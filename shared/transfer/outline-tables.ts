@@ -43,14 +43,17 @@ function unitOf(cell: string, column = ''): string {
 function tellRow(columns: readonly string[], [first = '', ...others]: readonly string[]): string {
   const unit = unitOf(first, columns[0] ?? '')
   if (!unit) return [first, ...others].filter(Boolean).join(' ')
-  const cells = others.map((text, at) => ({ text, column: columns[at + 1] ?? '' })).filter(({ text }) => text)
+  const isVolume = (text: string) => VOLUME_CELL.test(text) && NAME.test(text)
+  const cells = others
+    .map((text, at) => ({ text, column: columns[at + 1] ?? '' }))
+    .filter(({ text }) => text && !isVolume(text))
   const isNamed =
     columns.length === 0 && cells.length > 1 && readUnitTitle(unit)?.rest === '' && NAME.test(cells[0]?.text ?? '')
   const title = isNamed ? cells[0] : cells.find(({ column }) => TITLE_COLUMN.test(column))
   const body = cells
     .filter((cell) => cell !== title)
     .map(({ text, column }) => (column && !PLOT_COLUMN.test(column) ? `${column}：${text}` : text))
-  return [`${unit} ${title?.text ?? ''}`.trim(), ...body].join('\n')
+  return [...others.filter(isVolume), `${unit} ${title?.text ?? ''}`.trim(), ...body].join('\n')
 }
 
 const ORDINAL_COLUMN = /^(?:序号?|编号|No\.?|#|\d+)$/i
@@ -66,8 +69,6 @@ function withUnitsFirst(rows: Rows): Rows {
   const place = columns.findIndex(
     (column, at) => others.filter((row) => unitOf(row[at] ?? '', column)).length > others.length / 2,
   )
-  // A line that begins with its volume is cut there.
-  if (others.some((row) => row.slice(0, place).some((cell) => VOLUME_CELL.test(cell)))) return rows
   const start = ORDINAL_COLUMN.test(first) ? 1 : 0
   if (place > 0) return rows.map((row) => [row[place] ?? '', ...row.slice(start, place), ...row.slice(place + 1)])
   return start && UNIT_COLUMN.test(second) ? [[second, '标题', ...more], ...others] : rows
@@ -139,7 +140,9 @@ export function spreadTabbedRows(text: string, kind: ProjectKind): string {
  * is it sure that bare numbers count its units, and not the plots of a plan above them.
  */
 export function tellManuscriptRows(rows: Rows, hasNoOther = false): string | undefined {
-  const [columns = [], ...others] = withUnitsFirst(rows)
+  // A line that begins with its volume is cut there.
+  const hasVolumes = rows.some(([first = '']) => VOLUME_CELL.test(first))
+  const [columns = [], ...others] = hasVolumes ? rows : withUnitsFirst(rows)
   const [counted = ''] = columns
   const isHeader = columns.length > 1 && counted.length <= LONGEST_COLUMN && unitOfColumn(counted)
   const [first = ''] = others[0] ?? []

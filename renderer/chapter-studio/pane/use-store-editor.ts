@@ -1,6 +1,9 @@
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
+import { carryHeading } from '@shared/chapters/heading'
+import { episodeOfScenes } from '@shared/text/scene-numbers'
 import { isConflictCopy } from '@shared/text/title-marks'
+import { withNumber } from '@shared/text/unit-titles'
 import { computed, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createChapterEditor, type EditorDocument } from '../editor/chapter-editor'
 import { type DocumentKey, mainDocumentKey, parallelDocumentKey, parseDocumentKey } from '../editor/document-key'
@@ -42,8 +45,12 @@ export function useStoreEditor(
 
   function noteHistoryStep(key: DocumentKey): void {
     const { type, id } = parseDocumentKey(key)
-    if (type === 'main' && key === documentKey.value)
-      undoneTexts.noteStep(id, textBefore, store.activeChapterDocument?.content ?? '')
+    if (type !== 'main' || key !== documentKey.value) return
+    const { title = '', content = '' } = store.activeChapterDocument ?? {}
+    undoneTexts.noteStep(id, textBefore, content)
+    // What was written before the episode got its number follows that. Scenes of a first one may be counted anew in each.
+    const former = episodeOfScenes(content, textBefore) ?? 1
+    if (former > 1) store.updateChapterContent(carryHeading(content, withNumber(title, former), title), id)
   }
 
   function updateActiveDocumentContent(key: DocumentKey, content: string): void {
