@@ -70,19 +70,15 @@ export function useStoreEditor(
   }
 
   /** Only once the author is done: a heading that changed with every letter would fill the editor's undo history. */
-  function followTitle(key: DocumentKey, formerTitle: string): void {
+  async function followTitle(key: DocumentKey, formerTitle: string): Promise<void> {
     const { type, id } = parseDocumentKey(key)
     if (type !== 'main') return
     void store.followTitle(id, formerTitle)
     store.tellNamesake(id, formerTitle)
-    void returnCopy(id)
-  }
-
-  /** The number of a copy that its author gives back to the story may have gone to another episode. */
-  async function returnCopy(chapterId: string): Promise<void> {
-    const { title = '', volumeId, outlineItemId } = store.chapters.find(({ id }) => id === chapterId) ?? {}
-    const item = store.outlineItems.find(({ id }) => id === outlineItemId)
-    const isBack = item && isConflictCopy({ title: item.title }) && !isConflictCopy({ title })
+    // The number of a copy that is given back to the story may have gone to another episode.
+    const { title = '', volumeId, outlineItemId } = store.chapters.find((chapter) => chapter.id === id) ?? {}
+    const item = store.outlineItems.find((each) => each.id === outlineItemId && isConflictCopy({ title: each.title }))
+    const isBack = item && !isConflictCopy({ title })
     if (isBack && (await mayMove([{ title, volumeId }]))) store.updateOutlineItem(item.id, { title })
   }
 
