@@ -422,10 +422,11 @@ test('an outline becomes volumes and items with a conflict each', () => {
 test.each<[string, string, [volume: string, title: string, content: string, introduction?: string][]]>([
   [
     'a name and its plot on one line, and a sentence about another chapter',
-    '第一卷 渡口\n第1章 夜航：林晚回到渡口，发现账本缺页。\n第5章会揭晓船主是谁。\n第2章 雾港：归来\n她回来了。',
+    '第一卷 渡口\n第1章 夜航：林晚回到渡口，发现账本缺页。\n第5章会揭晓船主是谁。\n第2章 雾港：归来\n她回来了。\n第3章 灯塔｜她上了岸，灯还亮着。',
     [
       ['第一卷 渡口', '第1章：夜航', '林晚回到渡口，发现账本缺页。\n第5章会揭晓船主是谁。'],
       ['第一卷 渡口', '第2章：雾港：归来', '她回来了。'],
+      ['第一卷 渡口', '第3章：灯塔', '她上了岸，灯还亮着。'],
     ],
   ],
   [
