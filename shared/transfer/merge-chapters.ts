@@ -196,10 +196,15 @@ function placeInVolumes(
 }
 
 /**
- * What a revision inserts stands as in the file, and an item that bears its chapter's title gets the new one. The episodes
- * of a drama all stand as the file has them, and their items follow, in number and place.
+ * What is new stands as in the file. In a revision, an item that bears its chapter's title gets the new one. The episodes of
+ * a drama all stand as the file has them, and their items follow, in number and place.
  */
-function placeRevised<Merged extends ChapterOverwrite>(book: Book, merged: Merged, kind: ProjectKind) {
+function placeFromFile<Merged extends ChapterOverwrite>(
+  book: Book,
+  merged: Merged,
+  kind: ProjectKind,
+  revises: boolean,
+) {
   const former = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
   const items = new Map(book.outlineItems.map((item) => [item.id, item]))
   const byId = new Map(merged.chapters.map((chapter) => [chapter.id, chapter]))
@@ -208,7 +213,7 @@ function placeRevised<Merged extends ChapterOverwrite>(book: Book, merged: Merge
     inFile.flatMap(({ id, outlineItemId, title }) => {
       const [before, item] = [former.get(id), items.get(outlineItemId)]
       if (!before || !item) return []
-      if (item.title === before.title) return [[item.id, title]]
+      if (item.title === before.title) return revises || kind === 'short-drama' ? [[item.id, title]] : []
       return kind === 'short-drama' ? [[item.id, followNumber(item.title, before.title, title)]] : []
     }),
   )
@@ -236,11 +241,8 @@ export function mergeImportedChapters(
   const lastVolumeId = lastWrittenVolumeId(book)
   const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind, revision, context) : undefined
   const matches = new Map<string, string>()
-  const isFollowed = kind === 'short-drama' || revision !== undefined
-  const isBegun = book.chapters.some((chapter) => hasWrittenContent(chapter, context))
-  const revises = mode === 'overwrite' && (isFollowed || !isBegun)
-  // What a revision inserts belongs to the volume of the chapter before it, or of the one behind it where it opens a volume.
-  let home = revises ? payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId : undefined
+  // What a file inserts belongs to the volume of the chapter before it, or of the one behind it where it opens a volume.
+  let home = payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId
   // The author may call a volume otherwise than his file does.
   const knownVolumeIds = new Map(
     payload.chapters.toReversed().flatMap(({ id, volumeId }) => {
@@ -253,7 +255,7 @@ export function mergeImportedChapters(
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
     const match = replaced?.get(chapter.id)
-    if (revises && match) home = match.volumeId
+    if (match) home = match.volumeId
     else if (chapter.volumeId !== payload.chapters[position - 1]?.volumeId)
       home = knownVolumeIds.get(chapter.volumeId) ?? home
     const volumeId = (!knownVolumeIds.has(chapter.volumeId) && chapter.volumeId) || home || lastVolumeId
@@ -265,10 +267,7 @@ export function mergeImportedChapters(
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
     const overwritten = overwriteChaptersFromImport(book, collections, context, matches)
     const merged = placeInVolumes(book, payload, overwritten, kind)
-    if (!revises) return merged
-    const placed = placeRevised(book, merged, kind)
-    // What was only planned keeps its name in the plan.
-    return isFollowed ? placed : { ...merged, chapters: placed.chapters }
+    return placeFromFile(book, merged, kind, revision !== undefined)
   }
 
   const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === lastVolumeId) + 1
