@@ -71,13 +71,11 @@ export type FamilyPalettes = ReturnType<typeof useFamilyPalettes>
 const STATUSES = {
   family: {
     label: '使用本族色卡',
-    type: 'success',
     description: '本族色卡已启用；族组内未单独覆盖的场景会优先遵循它。',
   },
-  project: { label: '跟随项目通用色卡', type: 'info', description: '本族色卡未启用，当前跟随项目通用色卡。' },
+  project: { label: '跟随项目通用色卡', description: '本族色卡未启用，当前跟随项目通用色卡。' },
   none: {
     label: '未启用色卡',
-    type: 'default',
     description: '本族色卡和项目通用色卡都未启用，场景只使用视觉规则与场景自身提示词。',
   },
 } as const
