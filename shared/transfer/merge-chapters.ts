@@ -196,15 +196,10 @@ function placeInVolumes(
 }
 
 /**
- * What is new stands as in the file. In a revision, an item that bears its chapter's title gets the new one. The episodes of
- * a drama all stand as the file has them, and their items follow, in number and place.
+ * What a revision inserts stands as in the file, and an item that bears its chapter's title gets the new one. The episodes
+ * of a drama all stand as the file has them, and their items follow, in number and place.
  */
-function placeFromFile<Merged extends ChapterOverwrite>(
-  book: Book,
-  merged: Merged,
-  kind: ProjectKind,
-  revises: boolean,
-) {
+function placeRevised<Merged extends ChapterOverwrite>(book: Book, merged: Merged, kind: ProjectKind) {
   const former = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
   const items = new Map(book.outlineItems.map((item) => [item.id, item]))
   const byId = new Map(merged.chapters.map((chapter) => [chapter.id, chapter]))
@@ -213,7 +208,7 @@ function placeFromFile<Merged extends ChapterOverwrite>(
     inFile.flatMap(({ id, outlineItemId, title }) => {
       const [before, item] = [former.get(id), items.get(outlineItemId)]
       if (!before || !item) return []
-      if (item.title === before.title) return revises || kind === 'short-drama' ? [[item.id, title]] : []
+      if (item.title === before.title) return [[item.id, title]]
       return kind === 'short-drama' ? [[item.id, followNumber(item.title, before.title, title)]] : []
     }),
   )
@@ -241,8 +236,11 @@ export function mergeImportedChapters(
   const lastVolumeId = lastWrittenVolumeId(book)
   const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind, revision, context) : undefined
   const matches = new Map<string, string>()
-  // What a file inserts belongs to the volume of the chapter before it, or of the one behind it where it opens a volume.
-  let home = payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId
+  const isFollowed = kind === 'short-drama' || revision !== undefined
+  const isBegun = book.chapters.some((chapter) => hasWrittenContent(chapter, context))
+  const revises = mode === 'overwrite' && (isFollowed || !isBegun)
+  // What a revision inserts belongs to the volume of the chapter before it, or of the one behind it where it opens a volume.
+  let home = revises ? payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId : undefined
   // The author may call a volume otherwise than his file does.
   const knownVolumeIds = new Map(
     payload.chapters.toReversed().flatMap(({ id, volumeId }) => {
@@ -255,7 +253,7 @@ export function mergeImportedChapters(
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
     const match = replaced?.get(chapter.id)
-    if (match) home = match.volumeId
+    if (revises && match) home = match.volumeId
     else if (chapter.volumeId !== payload.chapters[position - 1]?.volumeId)
       home = knownVolumeIds.get(chapter.volumeId) ?? home
     const volumeId = (!knownVolumeIds.has(chapter.volumeId) && chapter.volumeId) || home || lastVolumeId
@@ -267,7 +265,10 @@ export function mergeImportedChapters(
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
     const overwritten = overwriteChaptersFromImport(book, collections, context, matches)
     const merged = placeInVolumes(book, payload, overwritten, kind)
-    return placeFromFile(book, merged, kind, revision !== undefined)
+    if (!revises) return merged
+    const placed = placeRevised(book, merged, kind)
+    // What was only planned keeps its name in the plan.
+    return isFollowed ? placed : { ...merged, chapters: placed.chapters }
   }
 
   const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === lastVolumeId) + 1

@@ -133,7 +133,9 @@ async function importFile(
   const places = ids.flatMap((id) => before.findIndex((chapter) => chapter.id === id)).filter((place) => place >= 0)
   const isOrdered = places.every((place, at) => at === 0 || places[at - 1]! < place)
   const inBook = author.chapters.filter(({ id }) => ids.includes(id))
-  if (isOrdered && inBook.map(({ id }) => id).join() !== ids.join())
+  // What else a novel gets is set behind its last chapter, as the page says.
+  const isPlaced = mode === 'copy' || author.isDrama || isRevision.value
+  if (isPlaced && isOrdered && inBook.map(({ id }) => id).join() !== ids.join())
     throw new Fault('import-order', `${file.map(({ title }) => title)} stands as ${inBook.map(({ title }) => title)}`)
 
   const once = await portray(author)
