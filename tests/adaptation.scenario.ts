@@ -19,6 +19,7 @@ import {
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { pressInTask } from './harness/long-text-pages'
+import { discard } from './harness/workbench'
 import { waitFor } from './waits'
 
 const READING = 'long-text-reading'
@@ -166,6 +167,14 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   expect(request?.prompt).not.toContain('沈舟第8次上了灯船。')
   expect(cloud.requestsTo(({ taskType }) => taskType === OUTLINE)[0]?.prompt).toContain('不要打斗')
 
+  // Whoever rewrites a card on the board reads what must be written anew.
+  await page.getByRole('region', { name: '待选区' }).getByText('夺船', { exact: true }).click()
+  await field(page, '开始集').fill('11')
+  await field(page, '结束集').fill('11')
+  await field(page, '剧情内容').fill('1. 沈舟游过去')
+  await page.getByText('保存后，第11集还没写入的正文要重写').waitFor()
+  await discard(page)
+
   // Nothing comes over by itself, so what was paid for meanwhile still fits.
   await button(page, '写入正文').first().waitFor()
   await openAdaptation(studio)
@@ -176,6 +185,19 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await button(page, '先不带').click()
   await button(episode(11), '写入正文').click()
   await shown(page, '第11集剧本已确认并写入正式正文。')
+
+  // A board of an earlier version does not know whose words its cards have.
+  const held = await board()
+  const older = { ...held, stagedSources: held.stagedSources.map(({ takenAs: _, ...card }) => card) }
+  await page.evaluate(`${APP_STORE}.updateFusionWorkspace(${JSON.stringify(older)})`)
+  await openAdaptation(studio)
+  await step(page, '进入融合开书').click()
+  await button(page.locator('.completion'), '进入融合开书').click()
+  await button(page, '打开已有项目').click()
+  await page.getByText('也可能是你自己改写的：\n剧情卡：夺船').waitFor()
+  await button(page, '换上').click()
+  await page.getByRole('region', { name: '待选区' }).getByText('夺船', { exact: true }).waitFor()
+  expect(await noteOf()).toBe('雨要大')
   expect(studio.pageErrors).toEqual([])
 })
 

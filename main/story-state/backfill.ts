@@ -1,5 +1,4 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
-import type { SqliteDatabase } from '@main/support/sqlite'
 import { readCast } from '@main/workspace/cast'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { readStoredPlan } from '@main/workspace/plan-links'
@@ -31,17 +30,6 @@ interface Dependencies {
   flushMutations(): Promise<void>
 }
 
-/** Those whose present text the state has not heard, and which of them are no story. */
-function listDueChapters(db: SqliteDatabase, projectId: string) {
-  const due = new Set(findUntoldChapters(db, projectId).map(({ place }) => place))
-  const plan = readStoredPlan(db, projectId)
-  const chapters = plan.chapters.map((chapter, at) => ({ chapter, place: at + 1 }))
-  return {
-    chapters: chapters.filter(({ place }) => due.has(place)),
-    ...asidesOf({ ...plan, characters: readCast(db, projectId) }),
-  }
-}
-
 const NAMED_REASONS = 10
 const NAMED_CHAPTERS = 12
 
@@ -65,7 +53,13 @@ export function createStateBackfill({
     followChapters(db, projectId)
     // Marked beforehand, so that one that is stopped goes on to the end the next time.
     if (isAnew) wantAllAnew(db, projectId)
-    const { chapters, isNotice } = listDueChapters(db, projectId)
+    // Those whose present text the state has not heard.
+    const due = new Set(findUntoldChapters(db, projectId).map(({ place }) => place))
+    const plan = readStoredPlan(db, projectId)
+    const chapters = plan.chapters
+      .map((chapter, at) => ({ chapter, place: at + 1 }))
+      .filter(({ place }) => due.has(place))
+    const { isNotice } = asidesOf({ ...plan, characters: readCast(db, projectId) })
     const total = chapters.length
     let processedChapters = 0
     const failures = new Map<string, string[]>()

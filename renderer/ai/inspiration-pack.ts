@@ -1,7 +1,7 @@
 // A pack of inspiration cards, as the workbench and the chapter studio both ask for it.
 import type { AppStore } from '@renderer/store'
+import { projectBasics } from '@shared/ai/project-basics'
 import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
-import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { bookOf } from '@shared/chapters/book'
 import type { ProjectRecord } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -23,23 +23,12 @@ export async function buildInspirationContext(
   const workspace = store.getProjectWorkspace(project.id)
   const { itemOf, planAround } = bookOf(workspace)
   const place = placeInBook(workspace, chapterId)
-  const style = buildProjectWritingStyleContext(project)
   const workIds = project.selectedReferenceWorkIds
+  const documents = store.getProjectKnowledgeDocuments(project.id, workIds)
   return {
-    ...buildReferenceContext(
-      workIds,
-      store.referenceWorks,
-      store.getProjectKnowledgeDocuments(project.id, workIds),
-      undefined,
-      workspace.fusionWorkspace,
-    ),
-    projectId: project.id,
-    projectTitle: project.title,
-    projectGenre: project.genre,
-    projectKind: project.projectKind,
+    ...buildReferenceContext(workIds, store.referenceWorks, documents, undefined, workspace.fusionWorkspace),
+    ...projectBasics(project),
     projectSkills: buildSkillSwitches(project, 'draft'),
-    writingStyleLabel: style.label,
-    writingStylePrompt: style.prompt,
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     focusType,
     existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),

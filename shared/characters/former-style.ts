@@ -1,16 +1,18 @@
 // Pictures of people, places and things stay as they were drawn when the project gets another style. These say so.
 import { ASSET_KIND_LIST, type AssetKind, allImagesOf } from '@shared/assets/kinds'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
-import { describeMedium } from '@shared/visual-style/style-prompts'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { characterCanvasStyleForPrompt } from './image-prompt'
 
 type Profile = VisualStyleProfile | null | undefined
 
-/** People are drawn in a style of their own, which may outlive the project's. */
-const styleOf = (kind: AssetKind['kind'], profile: Profile): string =>
-  (kind === 'character' ? characterCanvasStyleForPrompt(profile)?.name : profile && describeMedium(profile)) ?? ''
+/** Whatever it is called. People are drawn in a style of their own, which may outlive the project's. */
+function styleOf(kind: AssetKind['kind'], profile: Profile): string {
+  if (kind === 'character') return characterCanvasStyleForPrompt(profile)?.name ?? ''
+  const { renderMode, sharedPrompt, scene, propPrompt } = profile ?? {}
+  return fnv1aBase36([renderMode, sharedPrompt, kind === 'scene' ? scene?.prompt : propPrompt].join('\n'))
+}
 
 /** A copy of the project keeps the names of its files. */
 const markOf = (image: string) => fnv1aBase36(image.split('/').at(-1) ?? '')
@@ -23,9 +25,10 @@ export function withFormerPictures(held: ProjectWorkspace, next: VisualStyleProf
     const before = styleOf(kind, held.visualStyleProfile)
     if (before === styleOf(kind, next)) continue
     const marks = held[collection].flatMap((record) => allImagesOf(record).map(markOf))
-    formerPictures[before] = [...(formerPictures[before] ?? []), ...marks.filter((mark) => !known.has(mark))]
+    const fresh = marks.filter((mark) => !known.has(mark))
+    if (fresh.length > 0) formerPictures[before] = [...(formerPictures[before] ?? []), ...fresh]
   }
-  return { ...next, formerPictures }
+  return Object.keys(formerPictures).length > 0 ? { ...next, formerPictures } : next
 }
 
 /** Whether the picture was there before the present style, and in another one. */

@@ -71,7 +71,10 @@ function isIndented(lines: readonly string[]): boolean {
   return paragraphs.filter((line) => indentParagraphs(line) !== line).length < paragraphs.length / 2
 }
 
-const ADDED_TITLE = new RegExp(`\\n+(?<!^## .*\\n+)(?=第\\s*${NUMBER}\\s*[章回][^，。！？；]*$)`, 'm')
+const ADDED_TITLE = new RegExp(
+  `(?:\\n+${CHAPTER_END})?\\n+(?<!^## .*\\n+)(?=## |第\\s*${NUMBER}\\s*[章回](?:[^\\t\\n]{0,30}[^。\\t\\n])?$)`,
+  'm',
+)
 
 /** Who sets a chapter between others may leave out the row of dashes. Its title stands at the margin, unlike the story. */
 const splitAtTitles = (block: string): string[] =>

@@ -1,18 +1,14 @@
 // The context records of the tasks that write in a chapter. Only the fields named here leave the page.
 import { notesWithin } from '@shared/ai/context-budget'
 import type { WorkTexts } from '@shared/ai/nearness'
+import { projectBasics } from '@shared/ai/project-basics'
 import type {
   ChapterAssistantContext,
   ChapterContext,
-  ChapterEnding,
-  ChapterOpening,
   ChapterSummary,
   DraftContext,
-  OutlineChapterSplit,
   RelatedChapter,
-  SaidMessage,
 } from '@shared/ai/tasks/writing'
-import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
@@ -36,9 +32,9 @@ const WORKING_FILES_ROOM = 18_000
 interface ChapterContextInput
   extends StoryMaterial,
     Pick<ProjectWorkspace, 'inspirationEntries' | 'outlineItems' | 'fusionWorkspace'>,
-    Partial<ReferenceContext> {
-  project?: ProjectRecord | null
-  workForm?: string
+    Partial<ReferenceContext>,
+    Pick<DraftContext, 'workForm' | 'novelOpenerSummary' | 'previousChapterHandoff' | 'textBehind' | 'authorWishes'> {
+  project?: ProjectRecord
   /** With its summary already resolved against the outline. */
   chapter?: ChapterRecord | null
   chapterVolume?: OutlineVolume | null
@@ -50,35 +46,16 @@ interface ChapterContextInput
   chapterContent: string
   relatedChapters: RelatedChapter[]
   earlierChapterSummaries: ChapterSummary[]
-  novelOpenerSummary?: ChapterSummary | null
-  previousChapterHandoff?: ChapterEnding | null
-  textBehind?: ChapterOpening | null
   /** The last chapter of which neither a plot nor all of the text is told. */
   lastUntoldId?: string
   userPrompt: string
-  /** Of these, `userPrompt` may be a part only. */
-  authorWishes?: string
   selectedText?: string
 }
 
-interface ChapterAssistantInput extends ChapterContextInput {
-  recentMessages: SaidMessage[]
-  selectedText: string
-  textAroundSelection?: ChapterAssistantContext['textAroundSelection']
-  responseMode: string
-  responseLength: string
-  quickAction?: string
-  activeDocumentType?: 'main' | 'parallel'
-  activeDocumentId?: string
-  activeDocumentTitle?: string
-  activeDocumentContent?: string
-}
-
-interface ChapterFirstDraftInput extends ChapterContextInput {
+interface ChapterFirstDraftInput
+  extends ChapterContextInput,
+    Pick<DraftContext, 'outlineChapterSplit' | 'chapterMemo' | 'recentEndingsTrail'> {
   targetWordCount: number
-  outlineChapterSplit?: OutlineChapterSplit | null
-  chapterMemo?: DraftContext['chapterMemo']
-  recentEndingsTrail?: DraftContext['recentEndingsTrail']
 }
 
 /** What the chapter is about, the nearest first. */
@@ -141,20 +118,15 @@ function buildAdaptationContext({ fusionWorkspace, characters }: ChapterContextI
 
 function buildChapterContext(input: ChapterContextInput, chapterContent: string) {
   const { project, chapter, chapterVolume, currentOutlineItem } = input
-  const style = buildProjectWritingStyleContext(project)
   const followsOutline = project?.projectKind === 'short-drama' && !isStandIn(currentOutlineItem?.summary)
   const chapterSummary = followsOutline ? currentOutlineItem?.summary : chapter?.summary
   const view = { title: chapter?.title, summary: chapterSummary, content: chapterContent }
   const work = workTextsOf(input, chapterContent)
   const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT, input.characters)
   return {
-    projectId: project?.id,
+    ...projectBasics(project),
     projectKind: project?.projectKind ?? 'novel',
-    projectTitle: project?.title,
-    projectGenre: project?.genre,
     workForm: input.workForm,
-    writingStyleLabel: style.label,
-    writingStylePrompt: style.prompt,
     chapterTitle: chapter?.title,
     chapterSummary,
     chapterStatus: chapter?.status,
@@ -181,20 +153,17 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
   } satisfies ChapterContext
 }
 
-export function buildChapterAssistantContext(input: ChapterAssistantInput) {
+/** `turn` is what the author says, and where. */
+export function buildChapterAssistantContext(
+  input: ChapterContextInput,
+  turn: Omit<ChapterAssistantContext, keyof ChapterContext>,
+) {
   return {
     ...buildChapterContext(input, input.chapterContent),
     chapterVolume: input.chapterVolume?.title,
-    activeDocumentType: input.activeDocumentType ?? 'main',
-    activeDocumentId: input.activeDocumentId ?? '',
-    activeDocumentTitle: input.activeDocumentTitle ?? input.chapter?.title ?? '',
-    activeDocumentContent: input.activeDocumentContent ?? '',
-    recentMessages: input.recentMessages,
-    selectedText: input.selectedText,
-    textAroundSelection: input.textAroundSelection,
-    responseMode: input.responseMode,
-    responseLength: input.responseLength,
-    quickAction: input.quickAction,
+    ...{ activeDocumentType: 'main', activeDocumentId: '', activeDocumentContent: '' },
+    activeDocumentTitle: input.chapter?.title ?? '',
+    ...turn,
   } satisfies ChapterAssistantContext
 }
 

@@ -1,12 +1,16 @@
+import type { AppStore } from '@renderer/store'
 import type { WorkTexts } from '@shared/ai/nearness'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import type { ChapterRecord } from '@shared/chapters/types'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
+import { toldDocuments } from '@shared/opening/told-documents'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/text/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { buildReferenceContext } from './references'
 
 const RECENT_CHAPTERS = 12
 
@@ -44,6 +48,26 @@ export function formInPlan(project: ProjectRecord, workspace: ProjectWorkspace, 
   const isLast = isSaid && book.length === plannedLength(project, workspace) && book.at(-1)?.id === chapterId
   const { counter } = unitWordsOf(project.projectKind)
   return formLabelOf(project) + (isLast ? `（共 ${book.length} ${counter}，这是最后一${counter}）` : '')
+}
+
+/** What a request for one chapter is told of its book, beside the chapters around it. */
+export function bookAtChapter(
+  store: AppStore,
+  project: ProjectRecord,
+  workspace: ProjectWorkspace,
+  { chapter, chapterIndex }: { chapter: ChapterRecord; chapterIndex: number },
+  workIds = project.selectedReferenceWorkIds,
+) {
+  const documents = store.getProjectKnowledgeDocuments(project.id, workIds)
+  const place = placeInPlan(project, workspace, chapterIndex)
+  return {
+    ...workspace,
+    ...buildReferenceContext(workIds, store.referenceWorks, documents, place, workspace.fusionWorkspace),
+    project,
+    workForm: formInPlan(project, workspace, chapter.id),
+    knowledgeDocuments: store.getProjectConstraints(project.id),
+    workflowDocuments: toldDocuments(workspace, project, chapter.volumeId, chapter.id),
+  }
 }
 
 export const placeInPlan = (project: ProjectRecord, workspace: ProjectWorkspace, chapter: number): PlaceInPlan => ({

@@ -3,9 +3,8 @@ import type { AiRequest } from '@renderer/ai/client'
 import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood, textsIn } from '@renderer/ai/context/neighbourhood'
-import { formInPlan, placeInPlan } from '@renderer/ai/context/place'
+import { bookAtChapter } from '@renderer/ai/context/place'
 import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
-import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { chapterWithin } from '@shared/ai/context-budget'
@@ -13,7 +12,6 @@ import type { SaidEdit } from '@shared/ai/tasks/writing'
 import type { ChapterAssistantMessage } from '@shared/assistant/chapter-sessions'
 import { withoutUnticked } from '@shared/assistant/context-modules'
 import { createChapterAssistantSettingsSnapshot } from '@shared/assistant/models'
-import { toldDocuments } from '@shared/opening/told-documents'
 import type { ChapterAssistantTemplate } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -80,26 +78,19 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
   const { template, selection } = turn
-  const workIds = project.selectedReferenceWorkIds
   const lastEdit = turn.history.findLast((message) => editsOf(message).length > 0)
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
-  const context = buildChapterAssistantContext({
-    ...workspace,
+  const selectedText = selection?.text ?? ''
+  const told = {
+    ...bookAtChapter(store, project, workspace, around),
     ...around,
-    ...buildReferenceContext(
-      workIds,
-      store.referenceWorks,
-      store.getProjectKnowledgeDocuments(project.id, workIds),
-      placeInPlan(project, workspace, chapterIndex),
-      workspace.fusionWorkspace,
-    ),
-    project,
-    workForm: formInPlan(project, workspace, chapter.id),
     earlierChapterSummaries: around.earlierChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,
-    knowledgeDocuments: store.getProjectConstraints(project.id),
-    workflowDocuments: toldDocuments(workspace, project, chapter.volumeId, chapter.id),
     chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter.content), CHAPTER_TEXT_LIMIT),
+    userPrompt: template?.prompt || turn.prompt,
+    selectedText,
+  }
+  const context = buildChapterAssistantContext(told, {
     recentMessages: saidBefore(withPlaces(turn.history, workspace, chapter.id), turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)
@@ -109,9 +100,8 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
         saidIn,
         edits: lastEdit?.id === id ? editsOf(lastEdit) : undefined,
       })),
-    selectedText: selection?.text ?? '',
+    selectedText,
     textAroundSelection: textAround(selection),
-    userPrompt: template?.prompt || turn.prompt,
     quickAction: template?.label,
     responseMode: template?.mode ?? 'freeform',
     responseLength: template?.length ?? 'medium',

@@ -1,14 +1,13 @@
 // Everything that the stages of one run tell the model, gathered once at its start.
 import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood, textsIn } from '@renderer/ai/context/neighbourhood'
-import { formInPlan, placeInPlan } from '@renderer/ai/context/place'
+import { bookAtChapter } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
-import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
+import { buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { DraftContext } from '@shared/ai/tasks/writing'
-import { toldDocuments } from '@shared/opening/told-documents'
 import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -46,19 +45,8 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
 
   const context = {
     ...buildChapterFirstDraftContext({
-      ...workspace,
+      ...bookAtChapter(store, project, workspace, { chapter, chapterIndex }, workIds),
       ...around,
-      ...buildReferenceContext(
-        workIds,
-        store.referenceWorks,
-        store.getProjectKnowledgeDocuments(projectId, workIds),
-        placeInPlan(project, workspace, chapterIndex),
-        workspace.fusionWorkspace,
-      ),
-      project,
-      workForm: formInPlan(project, workspace, chapterId),
-      knowledgeDocuments: constraints,
-      workflowDocuments: toldDocuments(workspace, project, chapter.volumeId, chapterId),
       chapterContent: chapterWithin(chapterText, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),

@@ -10,9 +10,9 @@ import { readToldPlan } from '@renderer/ai/context/told-plan'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { WorkTexts } from '@shared/ai/nearness'
+import { projectBasics } from '@shared/ai/project-basics'
 import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
-import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { linkNewcomers } from '@shared/chapters/plan-links'
@@ -96,29 +96,14 @@ const endOfVolume = (store: AppStore, volumeId: string) => placeOfNode(store, { 
 
 function projectContext(store: AppStore, request: string, work: WorkTexts, place: Parameters<typeof bookMaterial>[3]) {
   const project = store.currentProject
-  const style = buildProjectWritingStyleContext(project)
-  const around = placeInBook(store, store.authorChapterId()).work
-  const material = bookMaterial(
-    store,
-    store.selectedProjectId,
-    [...work, ...around],
-    { ...place, isPlan: true },
-    ROOM.book,
-  )
-  const works = buildSelectedReferenceWorksPayload(
-    project?.selectedReferenceWorkIds ?? [],
-    store.referenceWorks,
-    store.fusionWorkspace,
-  )
+  const around = [...work, ...placeInBook(store, store.authorChapterId()).work]
+  const material = bookMaterial(store, store.selectedProjectId, around, { ...place, isPlan: true }, ROOM.book)
+  const workIds = project?.selectedReferenceWorkIds ?? []
+  const works = buildSelectedReferenceWorksPayload(workIds, store.referenceWorks, store.fusionWorkspace)
   return {
-    projectId: project?.id,
-    projectTitle: project?.title,
-    projectKind: project?.projectKind ?? 'novel',
-    projectGenre: project?.genre,
+    ...projectBasics(project),
     dramaMode: project?.dramaMode,
     dramaLanguage: project?.dramaLanguage,
-    writingStyleLabel: style.label,
-    writingStylePrompt: style.prompt,
     ...material,
     characters: nearestWithin(material.characters, 0, roomOnLine(ROOM.cast)),
     selectedReferenceWorks: works,
