@@ -1,6 +1,6 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
@@ -60,6 +60,27 @@ test('typed text survives a hard stop, a change of chapter, a reload and the emp
   await studio.start()
   expect([storedBody(studio, 'c1'), storedBody(studio, 'c2')]).toEqual(['<p>甲雨停了</p>', '<p>乙船开了。</p>'])
   expect(studio.pageErrors).toEqual([])
+})
+
+test('an undo after an episode has got another number brings no scene of the old one back', async () => {
+  const scenes = '<p>2-1 夜 内 渡口</p><p>雨停了。</p><p>2-2 日 外 桥头</p>'
+  const chapters = [aChapter({ title: '第1集：雾起' }), aChapter({ id: 'c2', title: '第2集：夜航', content: scenes })]
+  const studio = await openStudio({
+    workspace: aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+  })
+  await openChapter(studio, 'c2')
+  await manuscript(studio).locator('p').first().click({ clickCount: 3 })
+  await studio.page.keyboard.press('Backspace')
+  await expectText(studio, '雨停了。2-2 日 外 桥头')
+  const title = studio.page.getByRole('textbox', { name: /标题$/ })
+  await title.fill('第5集：夜航')
+  await title.press('Enter')
+  await expectText(studio, '雨停了。5-2 日 外 桥头')
+  await manuscript(studio).click()
+  await studio.page.keyboard.press('Control+z')
+  await expectText(studio, '5-1 夜 内 渡口雨停了。5-2 日 外 桥头')
+  await studio.page.keyboard.press('Control+y')
+  await expectText(studio, '雨停了。5-2 日 外 桥头')
 })
 
 test('a batch whose worker ends under it is saved once, and the author sees nothing of it', async () => {

@@ -8,7 +8,6 @@ import { APP_VERSION } from '@main/support/installation'
 import { unlessMissing } from '@main/support/missing'
 import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cannotWrite } from '@main/transfer/file-answers'
-import { withHumanizedSources } from '@main/workspace/chapters'
 import { knowledgeDocumentCodec, referenceWorkCodec } from '@main/workspace/rows/library'
 import { readOwnedDocuments } from '@main/workspace/rows/owned-documents'
 import { statement } from '@main/workspace/rows/statements'
@@ -48,11 +47,10 @@ function readProjectKnowledgeDocuments(db: SqliteDatabase, projectId: string, ot
 /** As they are stored, all from one moment. */
 function readArchiveRecords(db: SqliteDatabase, projectId: string): ArchiveRecords {
   return inReadTransaction(db, () => {
-    const parts = { bodies: true, versions: true }
-    const { projects, workspaces } = readWorkspaceSnapshot(db, projectReadOptions(projectId, parts))
-    const [project, stored] = [projects[0], workspaces[projectId]]
-    if (!project || !stored) throw new Error('未找到要导出的当前项目。')
-    const workspace = { ...stored, chapters: withHumanizedSources(db, projectId, stored.chapters) }
+    const parts = projectReadOptions(projectId, { bodies: true, versions: true })
+    const { projects, workspaces } = readWorkspaceSnapshot(db, { ...parts, humanizedSources: true })
+    const [project, workspace] = [projects[0], workspaces[projectId]]
+    if (!project || !workspace) throw new Error('未找到要导出的当前项目。')
     const documents = readOwnedDocuments(db)
     // Not only those that the project writes by: a fusion board is built on others, and documents of others are filed here.
     const workIds = [

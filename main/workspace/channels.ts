@@ -11,7 +11,7 @@ import { withBooks } from '@shared/workspace/books'
 import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { readAssetIds, readRunLogs } from './across-books'
-import { readChapterAssociations, readStoredChapter, readStoredChapterVersion, withHumanizedSources } from './chapters'
+import { readChapterAssociations, readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
 import { listOutdated } from './outdated'
@@ -74,14 +74,6 @@ function receive(core: WorkspaceCore, page: PageState, received: AbridgedPayload
   return received
 }
 
-/** Who reads a single project with its whole texts is about to copy or to export it. */
-function forCopy(db: SqliteDatabase, snapshot: WorkspacePayload, projectId: string): WorkspacePayload {
-  const held = snapshot.workspaces[projectId]
-  if (!held) return snapshot
-  const chapters = withHumanizedSources(db, projectId, held.chapters)
-  return { ...snapshot, workspaces: { ...snapshot.workspaces, [projectId]: { ...held, chapters } } }
-}
-
 function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: WorkspaceStoreOptions): void {
   const load =
     (coldChapterBodies: boolean) =>
@@ -104,13 +96,12 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
             ? projectReadOptions(projectId, { bodies: !coldChapterBodies, versions })
             : { coldChapterBodies, books: held, ...(!versions && { tables: ALL_BUT_VERSIONS }) }
           if (textDigests) keepTextDigests(db, TABLES.chapters, projectId ? [projectId] : (held ?? []))
-          const stored = readWorkspaceSnapshot(db, { ...part, textDigests, skipsDamage: db.readonly })
+          // Who reads a single project with its whole texts is about to copy or to export it.
+          const humanizedSources = projectId !== '' && !textDigests && !db.readonly
+          const stored = readWorkspaceSnapshot(db, { ...part, textDigests, humanizedSources, skipsDamage: db.readonly })
           // The connection would keep the library's pages in its cache, beside the records.
           db.pragma('shrink_memory')
-          const payload = core.steps.filterLoaded(
-            db,
-            textDigests || db.readonly ? stored : forCopy(db, stored, projectId),
-          )
+          const payload = core.steps.filterLoaded(db, stored)
           if (opens === true) noteProjectGiven(page, payload, projectId)
           if (!projectId) {
             if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db)

@@ -11,7 +11,7 @@ import {
   type SourceMark,
   sourceMarkOfBody,
 } from '@shared/chapters/source-mark'
-import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { followerOfNames } from '@shared/humanize/present-names'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
@@ -34,8 +34,8 @@ export const IS_OF_BOOK = `instr(title, '${conflictCopyTitle('')}') = 0`
 export function readStoredChapter(db: SqliteDatabase, projectId: string, chapterId: string): StoredChapter | undefined {
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
   if (!row) return undefined
-  const { id, title, summary, summarySource, status, wordTarget, content, humanizedContent } = chapterCodec.fromRow(row)
-  const humanizedFrom = cellText(row.humanized_from) || undefined
+  const { id, title, summary, summarySource, status, wordTarget, ...texts } = chapterCodec.fromRow(row)
+  const { content, humanizedContent, humanizedFrom } = texts
   return { id, title, summary, summarySource, status, wordTarget, content, humanizedContent, humanizedFrom }
 }
 
@@ -131,21 +131,6 @@ export function keepHumanizedSource(db: SqliteDatabase, projectId: string, chapt
     WHERE chapters.project_id = ? AND chapters.id = ? AND version.project_id = chapters.project_id
       AND chapter_id = chapters.id AND version.content = humanized_content AND version.extra_json ->> 'sourceMark' <> ''`
   statement(db, sql).run(projectId, chapterId)
-}
-
-/** For a copy of the project: in it, too, an outdated de-AI version must not pass for one of today. */
-export function withHumanizedSources(db: SqliteDatabase, projectId: string, chapters: ChapterRecord[]) {
-  const sql =
-    "SELECT id, humanized_from FROM chapters WHERE project_id = ? AND humanized_content <> '' AND humanized_from <> ''"
-  const sources = new Map(
-    statement(db, sql)
-      .all(projectId)
-      .map((row) => [row.id, cellText(row.humanized_from)]),
-  )
-  return chapters.map((chapter) => {
-    const humanizedFrom = sources.get(chapter.id)
-    return humanizedFrom ? { ...chapter, humanizedFrom } : chapter
-  })
 }
 
 /** The de-AI version as long as it says what the author has written, and else the author's own text. */

@@ -1,7 +1,5 @@
 // The texts of a profile, as the dialogs show them.
 import { BUILT_IN_VISUAL_STYLE_PRESETS } from '@shared/visual-style/built-in-presets'
-import { GUOMAN_SEMI_REAL_PRESET_ID } from '@shared/visual-style/presets/common-3d'
-import { NATURAL_LIFE_PRESET_ID } from '@shared/visual-style/presets/common-live-action'
 import {
   applyVisualStylePreset,
   editVisualStyleTexts,
@@ -84,8 +82,9 @@ export function inOtherMedium(profile: VisualStyleProfile): VisualStyleProfile {
   const usual = BUILT_IN_VISUAL_STYLE_PRESETS.flatMap(({ create }) => profileTexts(create()).map(({ text }) => text))
   const own: VisualStyleTextEdits = {}
   for (const { text, writeTo } of profileTexts(profile)) if (!usual.includes(text)) writeTo(own, text)
-  const presetId = renderMode === 'live-action' ? GUOMAN_SEMI_REAL_PRESET_ID : NATURAL_LIFE_PRESET_ID
-  return editVisualStyleTexts({ ...applyVisualStylePreset(profile, presetId), styleConstraint, projectPalette }, own)
+  const other = BUILT_IN_VISUAL_STYLE_PRESETS.find(({ create }) => create().renderMode !== renderMode)
+  const preset = applyVisualStylePreset(profile, other?.id ?? '')
+  return editVisualStyleTexts({ ...preset, styleConstraint, projectPalette }, own)
 }
 
 /** What `late` would replace of the author's own texts, and of whatever was written since `before`. */

@@ -34,7 +34,7 @@ export const withoutListMarks = (item: string): string => item.trim().replace(LI
 const itemsOf = (text: string, separators: RegExp): string[] =>
   text
     .split(separators)
-    .map(withoutListMarks)
+    .map((item) => clean(withoutListMarks(item)))
     // 无 as a name would be shared by two people.
     .filter((item) => !MARKS_ONLY.test(item) && !SAYS_NONE.test(item))
 

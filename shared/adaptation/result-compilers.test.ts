@@ -23,7 +23,7 @@ it('leaves what happens in a list whole, and tells names and inline events apart
     [event],
     [event],
   ])
-  expect([sentences('拒婚、离家；重逢'), list(['阿青、老六'])]).toEqual([
+  expect([sentences('拒婚、离家；重逢'), list(['阿青、“老六”'])]).toEqual([
     ['拒婚、离家', '重逢'],
     ['阿青', '老六'],
   ])

@@ -10,9 +10,8 @@ type Profile = VisualStyleProfile | null | undefined
 /** Whatever it is called. People are drawn in a style of their own, which may outlive the project's. */
 function styleOf(kind: AssetKind['kind'], profile: Profile): string {
   if (kind === 'character') return characterCanvasStyleForPrompt(profile)?.name ?? ''
-  if (!profile) return ''
-  const { renderMode, sharedPrompt, scene, propPrompt } = profile
-  return fnv1aBase36([renderMode, sharedPrompt, kind === 'scene' ? scene.prompt : propPrompt].join('\n'))
+  const { renderMode, sharedPrompt, scene, propPrompt } = profile ?? {}
+  return fnv1aBase36([renderMode, sharedPrompt, kind === 'scene' ? scene?.prompt : propPrompt].join('\n'))
 }
 
 /** A copy of the project keeps the names of its files. */

@@ -145,7 +145,7 @@ export function endsUnit(title: string, before: string): boolean {
 const TOLD_ON = /[！？!?][^！？!?”」]+$|[。；;]$/
 /** 夜航：林晚回到渡口，发现账本缺页。 In 雾港：归来 the name goes on. */
 const NAME_AND_PLOT =
-  /^([^，,。！？!?；;：:—“”「」]{1,20}?)\s*(?:[：:]|—+|--+|\s-\s)\s*(?![“「])(.*[，,。；;].*|.{16,})$/
+  /^([^，,。！？!?；;：:—“”「」]{1,20}?)\s*(?:[：:｜]|—+|--+|\s-\s)\s*(?![“「])(.*[，,。；;].*|.{16,})$/
 
 /** Of a title in English. */
 const LONGEST_IN_WORDS = 60

@@ -10,17 +10,19 @@ const headsOf = (episode: string) => new RegExp(`(?<=${LINE_START})(${BEFORE_NUM
 export const hasScenesOf = (text: string, episode: number): boolean =>
   episodeOfScenes(text) === undefined || headsOf(String(episode)).test(text)
 
-/** The number that the first scene bears. */
-export function episodeOfScenes(text: string): number | undefined {
-  const [head, before = ''] = headsOf(String.raw`\d+`).exec(text) ?? []
-  return head === undefined ? undefined : Number(head.slice(before.length))
+const ANY_HEAD = headsOf(String.raw`\d+`)
+const numberIn = ([head, before = '']: RegExpMatchArray) => Number(head.slice(before.length))
+
+/** The number that the first scene bears, or the first with another one than all scenes of a text `before`. */
+export function episodeOfScenes(text: string, before = ''): number | undefined {
+  const known = Array.from(before.matchAll(ANY_HEAD), numberIn)
+  for (const head of text.matchAll(ANY_HEAD)) if (!known.includes(numberIn(head))) return numberIn(head)
+  return undefined
 }
 
 /** The text after its episode has got another number. Scenes that bear none of it stay. */
 export const withScenesOf = (text: string, former: number, episode: number): string =>
   text.replace(headsOf(String(former)), `$1${episode}`)
-
-const ANY_HEAD = headsOf(String.raw`\d+`)
 
 /** For a comparison of what happens, whatever number the episode had. */
 export const withoutSceneNumbers = (text: string): string => text.replace(ANY_HEAD, '$1')

@@ -72,7 +72,7 @@ function isIndented(lines: readonly string[]): boolean {
 }
 
 const ADDED_TITLE = new RegExp(
-  `(?:\\n+${CHAPTER_END})?\\n+(?<!^## .*\\n+)(?=## |第\\s*${NUMBER}\\s*[章回][^，。！？；]*$)`,
+  `(?:\\n+${CHAPTER_END})?\\n+(?<!^## .*\\n+)(?=## |第\\s*${NUMBER}\\s*[章回](?:[^\\t\\n]{0,30}[^。\\t\\n])?$)`,
   'm',
 )
 

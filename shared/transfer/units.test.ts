@@ -297,10 +297,10 @@ test('an exported book is read back as it was, whatever its titles and first wor
   const edited = text.replace('（暂无正文内容）', '　　甲\n乙，后补。\n　　丙')
   expect(parseTextUnits(edited, 'novel')).toMatchObject([{}, { content: '甲\n乙，后补。\n丙' }, {}])
   // Who sets a chapter between others copies no row of dashes, on whichever side of it he stands.
-  const added = ['第3章：插章\n　　丁。\n　　戊。\n　　第4章 归航', '第4章：又一章\n\n　　己。\n　　庚。']
+  const added = ['第3章：插章\n　　丁。\n　　戊。\n　　第4章 归航', '第4章：爹，我回来了\n\n　　己。\n　　庚。']
   const longer = edited.replace('　　丙', `　　丙\n\n${added.join('\n\n')}`)
   expect(parseTextUnits(longer, 'novel').map(({ title }) => title)).toEqual([
-    ...['雨夜', '第2章 来了！又走了', '第3章：插章', '第4章：又一章', '番外'],
+    ...['雨夜', '第2章 来了！又走了', '第3章：插章', '第4章：爹，我回来了', '番外'],
   ])
   // Older releases wrote no indents, so these are the author's.
   const older = `# 灯船\n版本：原版\n\n第1章\n\n　　甲\n乙\n\n${'-'.repeat(48)}\n`
@@ -422,10 +422,11 @@ test('an outline becomes volumes and items with a conflict each', () => {
 test.each<[string, string, [volume: string, title: string, content: string, introduction?: string][]]>([
   [
     'a name and its plot on one line, and a sentence about another chapter',
-    '第一卷 渡口\n第1章 夜航：林晚回到渡口，发现账本缺页。\n第5章会揭晓船主是谁。\n第2章 雾港：归来\n她回来了。',
+    '第一卷 渡口\n第1章 夜航：林晚回到渡口，发现账本缺页。\n第5章会揭晓船主是谁。\n第2章 雾港：归来\n她回来了。\n第3章 灯塔｜她上了岸，灯还亮着。',
     [
       ['第一卷 渡口', '第1章：夜航', '林晚回到渡口，发现账本缺页。\n第5章会揭晓船主是谁。'],
       ['第一卷 渡口', '第2章：雾港：归来', '她回来了。'],
+      ['第一卷 渡口', '第3章：灯塔', '她上了岸，灯还亮着。'],
     ],
   ],
   [

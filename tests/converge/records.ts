@@ -36,10 +36,12 @@ export function readRecords(studio: Machine, { projectId, ownerType }: Work): Re
     ({ entityId, payload }) => ![entityId, asRecord(payload).chapterId].some((id) => copies.includes(id)),
   )
   return new Map(
-    shared.map((entity) => [
-      `${entity.entityType}:${entity.entityId}`,
-      { hash: semanticHashOf(entity), payload: asRecord(entity.payload) },
-    ]),
+    shared.map((entity) => {
+      const { outlineItemId, ...rest } = asRecord(entity.payload)
+      // Which plan a chapter of a team tells stays with whoever has tied them.
+      const payload = ownerType === 'team' ? rest : asRecord(entity.payload)
+      return [`${entity.entityType}:${entity.entityId}`, { hash: semanticHashOf({ ...entity, payload }), payload }]
+    }),
   )
 }
 

@@ -53,13 +53,15 @@ export async function settleConflicts(
 }
 
 /** Answers whether there was anything to publish. */
-async function publish(studio: Machine, work: Work): Promise<boolean> {
+async function publish(studio: Machine, work: Work, isAgain = false): Promise<boolean> {
   const { projectId } = work
   await numberEpisodes(studio, work)
   const preview = await studio.call('previewCanonicalChapterPublication', { projectId })
   if (!preview.success) throw new Error(preview.error)
   const { planHash, changes, orderChanged, volumesRenamed, canPublish, blockingIssues } = preview.result
   if (changes.length === 0 && !orderChanged && !volumesRenamed) return false
+  // A teammate's episodes may have come in while these were numbered.
+  if (!canPublish && !isAgain) return publish(studio, work, true)
   if (!canPublish) throw new Error(`Not to be published: ${JSON.stringify(blockingIssues)}`)
   const published = await studio.call('publishCanonicalChapters', { projectId, expectedPlanHash: planHash })
   if (!published.success) throw new Error(published.error)

@@ -150,9 +150,7 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
       const machines = [author, mate].map(machineOf)
       // Whoever is asked keeps both.
       const faults = await settle(machines, [work], { ...random, pick: () => 'copy' as never }, createLedger())
-      // Which plan a chapter tells stays with whoever has tied them.
-      const shared = faults.filter((fault) => !fault.endsWith(' differs in outlineItemId'))
-      if (shared.length) throw new Fault('team', shared.join('\n'))
+      if (faults.length) throw new Fault('team', faults.join('\n'))
       for (let looks = 1, books = ['', '-']; books[0] !== books[1]; looks++) {
         books = await Promise.all([author, mate].map(bookOf))
         if (looks === MOST_LOOKS) throw new Fault('team-pages', books.join('\n  and\n'))

@@ -85,9 +85,8 @@ function buildManagedAssetIndex(projectId: string, workspace: ProjectWorkspace):
     byId.set(assetId, asset)
     if (candidate.entityId) asset.entityIds.add(candidate.entityId)
     if (candidate.appearance) addAppearance(asset.reference, candidate.appearance)
-    const { kind, category, source } = candidate
-    const isDrawn = kind === 'image' && category && category !== 'other'
-    if (isDrawn && isOfFormerStyle(category, source, workspace.visualStyleProfile))
+    const { category, source } = candidate
+    if (category && category !== 'other' && isOfFormerStyle(category, source, workspace.visualStyleProfile))
       asset.reference.isOfFormerStyle = true
   }
 

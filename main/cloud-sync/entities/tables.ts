@@ -39,8 +39,6 @@ function stored<T extends object>(table: Table, codec: Codec<T>): StoredKind {
   }
 }
 
-const chapters = stored(TABLES.chapters, chapterCodec)
-
 export const WORKSPACE_ENTITY_SQLITE_TABLE = {
   worldview_entry: stored(TABLES.worldviewEntries, worldviewEntryCodec),
   character: stored(TABLES.characters, characterCodec),
@@ -53,14 +51,7 @@ export const WORKSPACE_ENTITY_SQLITE_TABLE = {
   inspiration_entry: stored(TABLES.inspirationEntries, inspirationEntryCodec),
   outline_volume: stored(TABLES.outlineVolumes, outlineVolumeCodec),
   outline_item: stored(TABLES.outlineItems, outlineItemCodec),
-  // Elsewhere, too, an outdated de-AI version must not pass for one of today.
-  chapter: {
-    ...chapters,
-    fromRow: (row: Row): UnknownRecord => ({
-      ...chapters.fromRow(row),
-      humanizedFrom: row.humanized_from || undefined,
-    }),
-  },
+  chapter: stored(TABLES.chapters, chapterCodec),
   chapter_version: stored(TABLES.chapterVersions, chapterVersionCodec),
   chapter_parallel_document: stored(TABLES.chapterParallelDocuments, parallelDocumentCodec),
   assistant_session: stored(TABLES.globalAssistantSessions, assistantSessionCodec),

@@ -49,6 +49,7 @@ import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { readMakers } from './maker'
 import { type MergeConflict, type MergeSources, mergeBoundCloudWorkspaceProject } from './merge'
+import { isNamesake } from './namesakes'
 import { type PullNews, tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
@@ -205,6 +206,9 @@ function takeIn(
   const news: PullNews[] = [
     ...merge.news,
     ...noteUnread(db, remote),
+    ...merge.incoming
+      .filter((card) => isNamesake(db, card))
+      .map(({ payload }) => ({ kind: 'namesake', payload }) as const),
     ...logLostTies(db, localProjectId, [...merge.incoming, ...removed]),
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
   ]
@@ -242,8 +246,9 @@ function takeIn(
       )
     },
   )
-  const disputed = merge.conflicts.flatMap(({ isOpen, entityId, remotePayload }): PullNews[] => {
-    const payload = selectRow(db, TABLES.chapters, { project_id: localProjectId, id: entityId }) ?? remotePayload
+  // By now they may have other numbers.
+  const disputed = merge.conflicts.flatMap(({ isOpen, entityId: id, remotePayload }): PullNews[] => {
+    const payload = selectRow(db, TABLES.chapters, { project_id: localProjectId, id }) ?? remotePayload
     return isOpen ? [{ kind: 'disputed', payload }] : []
   })
   const notice = tellNews(db, localProjectId, [...disputed, ...news, ...ofArrangement])

@@ -67,6 +67,7 @@ export const chapterCodec: Codec<ChapterRecord> = {
         wordTarget: cellText(row.word_target),
         content: cellText(row.content),
         humanizedContent: cellText(row.humanized_content),
+        ...(row.humanized_from && { humanizedFrom: cellText(row.humanized_from) }),
         assetAssociationOverrides:
           row.asset_association_overrides_json === NO_OVERRIDES_JSON
             ? NO_OVERRIDES

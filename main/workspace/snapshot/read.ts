@@ -14,6 +14,8 @@ export interface ReadOptions {
   coldChapterBodies?: boolean
   /** In the place of versions and de-AI texts stand their digests. Of a damaged database the texts are read while they can be. */
   textDigests?: boolean
+  /** For a copy of the project: in it, too, an outdated de-AI version must not pass for one of today. */
+  humanizedSources?: boolean
   /** Only the rows of this project; every table must then be one that has projects. */
   projectId?: string
   /** All projects are listed, but only these have a workspace. */
@@ -24,11 +26,11 @@ export interface ReadOptions {
   tables?: readonly Table[]
 }
 
-function chapterQuery(db: SqliteDatabase, withBodies: boolean, withHumanized = true): string {
+function chapterQuery(db: SqliteDatabase, withBodies: boolean, withHumanized = true, withSources = false): string {
   // A damaged file is read as it is, also before its upgrade.
   const hasMembers = !db.readonly || columnNames(db, 'chapters').includes('extra_json')
   return `SELECT chapter.id, chapter.project_id, volume_id, outline_item_id, title, summary, status, word_target,
-      word_count, sort_order, ${withHumanized ? 'humanized_content,' : ''} ${hasMembers ? 'extra_json,' : ''}
+      word_count, sort_order, ${withSources ? 'humanized_from,' : ''} ${withHumanized ? 'humanized_content,' : ''} ${hasMembers ? 'extra_json,' : ''}
       ${withBodies ? "coalesce(content, '') AS content," : ''}
       coalesce(overrides_json, asset_association_overrides_json) AS asset_association_overrides_json
     FROM chapters AS chapter LEFT JOIN chapter_asset_associations AS association
@@ -73,7 +75,8 @@ export function readTableRows(db: SqliteDatabase, options: ReadOptions = {}): Ta
   const { coldChapterBodies, projectId, books, tables = Object.values(TABLES) } = options
   const digestedTexts = options.textDigests && !options.skipsDamage ? DIGESTED_TEXTS : []
   function queryOf(table: Table, isDigested: boolean): [source: string, name: string] {
-    if (table === TABLES.chapters) return [chapterQuery(db, !coldChapterBodies, !isDigested), 'chapter']
+    if (table === TABLES.chapters)
+      return [chapterQuery(db, !coldChapterBodies, !isDigested, options.humanizedSources), 'chapter']
     return [isDigested ? VERSION_QUERY : `SELECT * FROM ${table.name}`, table.name]
   }
   function read(table: Table): Row[] {

@@ -165,6 +165,20 @@ test.for<[string, string, string[]]>([
   expect(around.outlineItems.map((item) => item.title)).toEqual(told)
 })
 
+test.each(['', '<p>她上了船。</p>'])(
+  'a draft is sent to the ending of the one before it only where that has one: %s',
+  async (text) => {
+    const chapters = [1, 2].map((at) => aChapter({ id: `c${at}`, title: `第${at}集：夜航`, summary: '她上船。' }))
+    const around = await readNeighbourhood(
+      aWorkspace({ chapters }),
+      chapters[1]!,
+      async () => new Map([['c1', text]]),
+      true,
+    )
+    expect(around.relatedChapters.map(({ preview }) => preview)).toEqual([text && '（结尾原文另列）'])
+  },
+)
+
 test('an episode goes on from the last one that is written, however many were created since', async () => {
   const chapters = ['v1', 'v2'].flatMap((volumeId) =>
     Array.from({ length: 8 }, (_, at) =>

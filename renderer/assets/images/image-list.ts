@@ -1,6 +1,5 @@
 import { type AssetRecord, allImagesOf, assetImagesOf } from '@shared/assets/kinds'
 import { lookNameOf } from '@shared/characters/appearance'
-import { isOfFormerStyle } from '@shared/characters/former-style'
 import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
@@ -12,9 +11,6 @@ import { type RetouchRules, useImagePreview } from './preview'
 import { confirmImageRemoval, confirmImagesRemoval } from './removal'
 import { makeCover } from './storing'
 import { useImageUploads } from './uploads'
-
-/** Also of pictures that the author has brought himself. */
-export const OF_FORMER_STYLE = '换画风前的图'
 
 export type AssetImageList = ReturnType<typeof useAssetImageList>
 
@@ -109,10 +105,8 @@ export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: R
     ),
     /** What stands under the image: the looks that it shows, unless it is the cover. */
     captionOf(image: string, index: number) {
-      const caption = (index > 0 && editor.record && looksIn(editor.record, image).join('、')) || captionOf(kit, index)
-      return isOfFormerStyle(kit.kind.kind, image, kit.store.visualStyleProfile)
-        ? `${caption} · ${OF_FORMER_STYLE}`
-        : caption
+      const looks = index > 0 && editor.record && looksIn(editor.record, image).join('、')
+      return [looks || captionOf(kit, index), kit.ageOf(image)].filter(Boolean).join(' · ')
     },
     isGalleryVisible,
     tidying,

@@ -71,7 +71,7 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
     }
     if (warning) message.warning(warning)
     else if (failed === 0)
-      message.success(`已上传 ${set.length} 张${label}图片${known > 0 ? `，其中 ${known} 张原来就有` : ''}`)
+      message.success(`已上传 ${set.length} 张${label}图片${known > 0 ? `，其中 ${known} 张是重复的` : ''}`)
   }
 
   /** The files go to the record that the editor shows now, after those that were chosen earlier. */

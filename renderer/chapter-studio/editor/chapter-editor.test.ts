@@ -109,6 +109,20 @@ describe('reports', () => {
     expect([html(), editor.can().undo()]).toEqual(['<p>归来</p><p>雨</p>', false])
   })
 
+  it('an undo leads back over the new numbers of scenes to what was done between them', () => {
+    const { edit, editor, show, html, flushEditorContent } = openEditor(
+      '<p>3-1 夜 内 渡口</p><p>雨</p><p>3-2 日 外 桥</p>',
+    )
+    edit('停', 14)
+    flushEditorContent()
+    expect(html()).toBe('<p>3-1 夜 内 渡口</p><p>雨停</p><p>3-2 日 外 桥</p>')
+    show(chapterDocument('a', '<p>12-1 夜 内 渡口</p><p>雨停</p><p>12-2 日 外 桥</p>'))
+    editor.commands.undo()
+    expect(html()).toBe('<p>12-1 夜 内 渡口</p><p>雨</p><p>12-2 日 外 桥</p>')
+    editor.commands.redo()
+    expect(html()).toBe('<p>12-1 夜 内 渡口</p><p>雨停</p><p>12-2 日 外 桥</p>')
+  })
+
   it.each(['historyUndo', 'historyRedo'])(
     'leaves no %s to the history of the browser, which would change other words',
     (inputType) => {

@@ -1,6 +1,7 @@
 import { isHeading } from '@shared/chapters/heading'
 import type { Surroundings } from '@shared/review/quotations'
 import { isForeign } from '@shared/text/language'
+import { withoutSceneNumbers } from '@shared/text/scene-numbers'
 import { Editor } from '@tiptap/core'
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
@@ -114,16 +115,23 @@ function rewrite(state: EditorState, doc: Node): EditorState {
   return rewritten.apply(closeHistory(rewritten.tr))
 }
 
-/** Whether all that is new is the heading, which follows the chapter's title. */
-function isRetitled(held: Node, doc: Node): boolean {
-  const [before, after] = [held.firstChild, doc.firstChild]
-  if (!before || !after || !isHeading(before.textContent)) return false
-  return held.content.cut(before.nodeSize).eq(doc.content.cut(after.nodeSize))
-}
+/** Whether all that is new is what follows the chapter's title: the heading, and the numbers of scenes. */
+const isRetitled = (held: Node, doc: Node): boolean =>
+  held.childCount === doc.childCount &&
+  held.children.every((block, at) => {
+    const [before, after] = [block, doc.child(at)]
+    if (before.eq(after) || (at === 0 && isHeading(before.textContent))) return true
+    return withoutSceneNumbers(before.textContent) === withoutSceneNumbers(after.textContent)
+  })
 
-/** No undo leads back to the old heading, and all that was done below it can still be undone. */
-const retitle = (state: EditorState, doc: Node): EditorState =>
-  state.apply(changeInto(state, doc).setMeta('addToHistory', false))
+/** No undo leads back to the old title, and all that was done between can still be undone. */
+function retitle(state: EditorState, doc: Node): EditorState {
+  const { tr } = state
+  mapInto(state.doc, doc).forEach((start, end, from, to) => {
+    tr.step(new ReplaceStep(from, from + end - start, doc.slice(from, to)))
+  })
+  return state.apply(tr.setMeta('addToHistory', false))
+}
 
 /** The other text without the old one's history, in which an undo would bring that back. The cursor keeps its place. */
 function replaceText({ doc: held, selection, plugins }: EditorState, doc: Node): EditorState {

@@ -1,6 +1,9 @@
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
+import { carryHeading } from '@shared/chapters/heading'
+import { episodeOfScenes } from '@shared/text/scene-numbers'
 import { isConflictCopy } from '@shared/text/title-marks'
+import { withNumber } from '@shared/text/unit-titles'
 import { computed, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createChapterEditor, type EditorDocument } from '../editor/chapter-editor'
 import { type DocumentKey, mainDocumentKey, parallelDocumentKey, parseDocumentKey } from '../editor/document-key'
@@ -42,8 +45,12 @@ export function useStoreEditor(
 
   function noteHistoryStep(key: DocumentKey): void {
     const { type, id } = parseDocumentKey(key)
-    if (type === 'main' && key === documentKey.value)
-      undoneTexts.noteStep(id, textBefore, store.activeChapterDocument?.content ?? '')
+    if (type !== 'main' || key !== documentKey.value) return
+    const { title = '', content = '' } = store.activeChapterDocument ?? {}
+    undoneTexts.noteStep(id, textBefore, content)
+    // What was written before the episode got its number follows that. Scenes of a first one may be counted anew in each.
+    const former = episodeOfScenes(content, textBefore) ?? 1
+    if (former > 1) store.updateChapterContent(carryHeading(content, withNumber(title, former), title), id)
   }
 
   function updateActiveDocumentContent(key: DocumentKey, content: string): void {
@@ -63,19 +70,15 @@ export function useStoreEditor(
   }
 
   /** Only once the author is done: a heading that changed with every letter would fill the editor's undo history. */
-  function followTitle(key: DocumentKey, formerTitle: string): void {
+  async function followTitle(key: DocumentKey, formerTitle: string): Promise<void> {
     const { type, id } = parseDocumentKey(key)
     if (type !== 'main') return
     void store.followTitle(id, formerTitle)
     store.tellNamesake(id, formerTitle)
-    void returnCopy(id)
-  }
-
-  /** The number of a copy that its author gives back to the story may have gone to another episode. */
-  async function returnCopy(chapterId: string): Promise<void> {
-    const { title = '', volumeId, outlineItemId } = store.chapters.find(({ id }) => id === chapterId) ?? {}
-    const item = store.outlineItems.find(({ id }) => id === outlineItemId)
-    const isBack = item && isConflictCopy({ title: item.title }) && !isConflictCopy({ title })
+    // The number of a copy that is given back to the story may have gone to another episode.
+    const { title = '', volumeId, outlineItemId } = store.chapters.find((chapter) => chapter.id === id) ?? {}
+    const item = store.outlineItems.find((each) => each.id === outlineItemId && isConflictCopy({ title: each.title }))
+    const isBack = item && !isConflictCopy({ title })
     if (isBack && (await mayMove([{ title, volumeId }]))) store.updateOutlineItem(item.id, { title })
   }
 

@@ -238,6 +238,14 @@ it('puts further scenes into the one family of their name, unless the text has t
   expect([targetsOf('a'), targetsOf('a', 'b')]).toEqual([['zhang'], ['', '']])
 })
 
+it('leaves out a known family with the only scene that was found there, once its author has deleted that', () => {
+  const families = [newSceneFamily({ name: '张家' }, 'zhang', 0)]
+  const [scene] = mergeExtractedScenes([aFoundScene('书房', '张家')], { sceneFamilies: families, sceneLocations: [] })
+  const rows = [scene!, { ...scene!, selected: false, wasDeleted: true }]
+  const isSelected = (row: typeof scene) => mergeExtractedFamilies([], [row!], families)[0]?.selected
+  expect(rows.map(isSelected)).toEqual([true, false])
+})
+
 it('keeps the scenes of one name in two families apart', () => {
   const found = ['龙门客栈', '悦来客栈', '客栈', '龙门客栈'].map((family) => aFoundScene('客栈', family))
   const merged = mergeExtractedScenes(mergeScenePasses(found), { sceneFamilies: [], sceneLocations: [] })

@@ -115,7 +115,7 @@ export function mergeExtractedFamilies(
     ({ name }) => normalizeSceneName(name),
   )
 
-  function add(key: string, family: FoundFamily, hasSelectedScene: boolean): void {
+  function add(key: string, family: FoundFamily, members: readonly SceneExtractionCandidate[]): void {
     // Two that a job has told apart can't both be the one family of their name.
     const isOneOfSeveral = (bearers.get(normalizeSceneName(family.name))?.length ?? 0) > 1
     const familyId = isOneOfSeveral ? '' : resolveRenamedFamilyId(family.name, families)
@@ -130,7 +130,8 @@ export function mergeExtractedFamilies(
       sourceRefs: normalizeSourceRefs(family.sourceRefs),
       familyId,
       initialFamilyId: familyId,
-      selected: familyId !== '' || hasSelectedScene,
+      // What the author has deleted comes back with its group neither.
+      selected: members.some(isChosen) || (familyId !== '' && !members.some(({ wasDeleted }) => wasDeleted)),
       selectedEdited: false,
     })
   }
@@ -145,7 +146,7 @@ export function mergeExtractedFamilies(
     const members = scenes.filter(({ familyKey }) => familyKey === key)
     const base = members.find(({ assetState }) => !isLastingSceneState(assetState))
     const baseSceneName = base?.name ?? family.baseSceneName.trim()
-    add(key, { ...family, baseSceneName }, members.some(isChosen))
+    add(key, { ...family, baseSceneName }, members)
   }
 
   for (const scene of scenes) {
@@ -159,7 +160,7 @@ export function mergeExtractedFamilies(
       baseSceneName: scene.name,
       sourceRefs: scene.sourceRefs.length ? scene.sourceRefs : normalizeSourceRefs(scene.evidence),
     }
-    add(scene.familyKey, family, scene.selected)
+    add(scene.familyKey, family, [scene])
   }
 
   const { compare } = new Intl.Collator('zh-Hans-CN')

@@ -21,6 +21,8 @@ const SKILL = { id: 'director-storyboard-short-drama', name: '分镜', version: 
 export const SURNAMES = '顾宋叶秦江'
 const CALLED = new RegExp(`[林沈周苏${SURNAMES}](?=[晚砚屿禾])`, 'g')
 const UNSPOKEN = /^[^：\n]*/gm
+/** Nothing happens there. */
+const EMPTY_SCENE = /^-\d+ .*\n(?=-\d+ )/gm
 
 interface Clip {
   url: string
@@ -51,7 +53,7 @@ export class Filmer extends Author {
   /** Another name makes nothing older, unless somebody speaks it before the camera. */
   override tells = (made: keyof Author['made'], text: string): string => {
     const rename = (part: string) => part.replace(CALLED, '')
-    return made === 'storyboards' ? text.replace(UNSPOKEN, rename) : rename(text)
+    return made === 'storyboards' ? text.replace(EMPTY_SCENE, '').replace(UNSPOKEN, rename) : rename(text)
   }
   scene = (random: Random) =>
     `-${++this.serial} ${random.pick(this.places)} ${random.pick(['日', '夜'])} ${random.pick(['内', '外'])}`

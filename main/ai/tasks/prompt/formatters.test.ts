@@ -75,6 +75,10 @@ test('records without substance show nothing, and odd numbers read as 1', () => 
   expect(formatCurrentOutlineItem({ wordTarget: '3000' })).toBe('')
   expect(formatPreviousChapterHandoff({ title: '第一章', endingText: ' ' })).toBe('')
   expect(formatOutlineChapterSplit(null)).toBe('')
+  const toldOfRest = [1, 2].map((currentPart) =>
+    /后面的同纲段/.test(formatOutlineChapterSplit({ currentPart, totalParts: 2 })),
+  )
+  expect(toldOfRest).toEqual([true, false])
   expect(formatOutlineChapterSplit({ currentPart: 'x', totalParts: 0 })).toMatch(
     /^当前是同一大纲下的第 1 \/ 1 段。\n前面还没有同纲段/,
   )

@@ -129,7 +129,11 @@ export function formatCurrentOutlineItem(item: unknown): string {
 export function formatOutlineChapterSplit(split: unknown, unit = '段'): string {
   if (!isRecord(split)) return ''
   const total = Math.max(1, finiteNumber(split.totalParts) ?? 1)
-  const header = `当前是同一大纲下的第 ${finiteNumber(split.currentPart) ?? 1} / ${total} ${unit}。`
+  const part = finiteNumber(split.currentPart) ?? 1
+  const header = lines(
+    `当前是同一大纲下的第 ${part} / ${total} ${unit}。`,
+    part < total && `大纲的剧情由这几${unit}分着写：后面的同纲${unit}要写或已经写成的，本${unit}不写。`,
+  )
   const earlier = recordList(split.previousParts).map((part, index) =>
     lines(
       field(`同纲前置${unit}${index + 1}`, part.title),
