@@ -499,6 +499,14 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
     ],
   ],
   [
+    'a table that numbers the names of its chapters',
+    '序号\t章节名称\t剧情梗概\t伏笔\n1\t夜航\t她走了。\t怀表\n2\t对质\t船沉了。\t',
+    [
+      ['导入章节大纲', '第1章：夜航', '她走了。\n伏笔：怀表'],
+      ['导入章节大纲', '第2章：对质', '船沉了。'],
+    ],
+  ],
+  [
     'a table that names the volume in each row',
     '分卷\t章节\t标题\t剧情\n第一卷 渡口\t第1章\t夜航\t她走了。\n第二卷 海上\t第1章\t对质\t船沉了。',
     [

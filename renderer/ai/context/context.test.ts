@@ -470,7 +470,8 @@ test('an episode is known as the last where all are there that its author has or
   const last = '微短剧剧本（共 2 集，这是最后一集）'
   const forms = [formOf('第2集', '2集'), formOf('第1集', '2集'), formOf('第2集', '60集')]
   expect(forms).toEqual([last, '微短剧剧本', '微短剧剧本'])
-  expect(formOf('第2集', '60集', { fusionWorkspace: { ...aBoard(), targetEpisodeCount: 2 } })).toBe(last)
+  // A board of eighty, of which the plan has kept two.
+  expect(formOf('第2集', '2集', { fusionWorkspace: aBoard(80) })).toBe(last)
 })
 
 test('the books of the pool share its room', () => {
