@@ -39,7 +39,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   }
 
   await openAdaptation(studio)
-  await page.getByText('约计费 24 次 AI 调用').waitFor()
+  await page.getByText('约计费 26 次 AI 调用').waitFor()
   await button(page, '开始改编拆书').click()
   await shown(page, '请先输入主角名字。')
   await page.evaluate(`${APP_STORE}.selectProject('')`)
@@ -49,6 +49,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await page.evaluate(`${APP_STORE}.selectProject('p1')`)
   cloud.queueReply(INTEGRATION, answeringStage(24))
   await begin(page)
+  expect(cloud.requestsTo(({ taskType }) => taskType.startsWith('long-text'))).toHaveLength(26)
   expect((await storedRun(studio)).stages[0]?.sourceChapterStart).toBe(1)
 
   cloud.queueReply(INTEGRATION, answeringCards(['夺船', 1, 8, ['甲']], ['沉船', 9, 10], ['归港', 17, 24, ['丙', '乙']]))

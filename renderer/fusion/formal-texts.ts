@@ -96,6 +96,29 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 
+const TOLD_LENGTH = 600
+
+/** The next episode goes on from what the author has put behind this one. */
+async function withOwnBehind(
+  store: AppStore,
+  projectId: string,
+  { episodes }: FusionWorkspaceState,
+  slot: FusionEpisodeSlot,
+): Promise<FusionEpisodeSlot> {
+  const { draft, scriptDraft } = slot
+  const book = chaptersOfBook(store.getProjectWorkspace(projectId).chapters)
+  const at = book.findIndex(({ id }) => id === slot.chapterId)
+  if (!draft || scriptDraft?.status !== 'confirmed' || at < 0) return slot
+  let { screenplay } = scriptDraft
+  for (const chapter of book.slice(at + 1)) {
+    if (episodes.some(({ chapterId }) => chapterId === chapter.id)) break
+    const text = getPlainTextFromEditorContent((await store.peekChapterBody(chapter, projectId)) ?? '')
+    if (text) screenplay += `\n\n【接着是作者另写的“${chapter.title}”】\n${text.slice(-TOLD_LENGTH)}`
+  }
+  if (screenplay === scriptDraft.screenplay) return slot
+  return { ...slot, draft: { ...draft, endingHook: '' }, scriptDraft: { ...scriptDraft, screenplay } }
+}
+
 /** A tie that the author has changed or deleted since is told from the project alone. */
 function withoutFormerTies(board: FusionWorkspaceState, workspace: ProjectWorkspace): FusionWorkspaceState {
   const cards = new Map(board.adaptationCharacterLedger.map(({ id, characterId = '' }) => [id, characterId]))
@@ -122,17 +145,17 @@ export async function withFormalTexts(
   const renamed = renamedIn(workspace)
   let { continuityLedger } = board
   for (const slot of board.episodes) {
-    const present = withNamedItem(await withFormalText(store, slot, projectId), workspace)
+    let present = withNamedItem(await withFormalText(store, slot, projectId), workspace)
     const { scriptDraft } = present
+    const isAsked = asked.includes(slot.episodeNumber)
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
-    if (scriptDraft?.status !== 'confirmed' || isOfText(mark, scriptDraft.screenplay, renamed)) {
-      episodes.push(present)
-      continue
+    if (scriptDraft?.status === 'confirmed' && !isOfText(mark, scriptDraft.screenplay, renamed)) {
+      // So things stood behind the former text.
+      if (scriptDraft.continuityLedger === continuityLedger) continuityLedger = ''
+      present = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
+      if (!isAsked) present = withOutcome(store, projectId, present)
     }
-    // So things stood behind the former text.
-    if (scriptDraft.continuityLedger === continuityLedger) continuityLedger = ''
-    const retold = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
-    episodes.push(asked.includes(slot.episodeNumber) ? retold : withOutcome(store, projectId, retold))
+    episodes.push(isAsked ? present : await withOwnBehind(store, projectId, board, present))
   }
   const project = store.projects.find(({ id }) => id === projectId)
   const market = project?.targetPlatform ? pickFields([project], 'targetPlatform', 'dramaMode')[0] : undefined

@@ -11,6 +11,7 @@ import { withOwnLocks } from '@shared/storyboard/segment-header'
 import { twoDigits } from '@shared/storyboard/segments'
 import { applyStoryboardSoftPatches } from '@shared/storyboard/soft-patches'
 import { collectStoryboardStaticIssues } from '@shared/storyboard/static-check'
+import { quotesSpeeches } from '@shared/storyboard/told-lines'
 import type { StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { isSameValue, nowIso } from '@shared/values'
 import {
@@ -29,6 +30,8 @@ interface StoryboardRepairInput extends SoftCheckInput {
   /** As stored when the repair started. */
   report: StoryboardSoftCheckReport
   askToUse?: AskToUse
+  /** The script that the storyboard was made from, if it has changed. */
+  formerSource?: string
   /** Whether everything that the repair rests on is still as it was at the start. */
   isCurrent(): boolean
 }
@@ -131,6 +134,14 @@ function faultsIn(
   return isNamed ? found : [...found, { ...doubt, ...place, message: fault }]
 }
 
+/** What the script has changed there, as long as one of its new speeches is filmed nowhere. */
+const missedChanges = (own: readonly StoryboardSoftCheckIssue[], output: string, former = '') =>
+  own.filter(isScriptChange).flatMap((issue) => {
+    const lines = issue.sourceQuote?.split('\n') ?? []
+    const missed = lines.find((line) => !former.includes(line) && !quotesSpeeches(output, line))
+    return missed ? { ...issue, message: `重修后还缺正文里的这一句：${missed}` } : []
+  })
+
 export async function repairStoryboardSegmentOutput(
   input: StoryboardRepairInput & { videoNumber: number },
 ): Promise<SoftCheckResult> {
@@ -157,7 +168,10 @@ export async function repairStoryboardSegmentOutput(
     status: 'incomplete',
     issues: issuesAfterRewrite(
       report.issues,
-      faultsIn(rewritten, input, isAsBefore ? AS_BEFORE : fault),
+      [
+        ...missedChanges(own, rewritten, input.formerSource),
+        ...faultsIn(rewritten, input, isAsBefore ? AS_BEFORE : fault),
+      ],
       belongsToSegment,
     ),
     checks: report.checks.map(({ id }) => ({

@@ -19,10 +19,10 @@ async function perform(
   document: CheckableDocument,
   link: SoftCheckLink,
 ): Promise<SoftCheckResult> {
-  const { storyboardOptions: options } = document
+  const { storyboardOptions: options, sourceText: formerSource } = document
   const report = reportOnScript(document, source, link.renamed())
   const originalOutput = report?.originalOutput
-  const input = { ...link, source, output: storyboardTextOf(document), options, modelKey, originalOutput }
+  const input = { ...link, source, output: storyboardTextOf(document), options, modelKey, originalOutput, formerSource }
   const toRepair = () => {
     if (report) return { ...input, report }
     throw new Error('请先重新软校验，再修正这份分镜。')

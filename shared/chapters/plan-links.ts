@@ -20,7 +20,8 @@ type Unit = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
 /** Every volume may have its own 尾声. */
 const nameOf = (unit: Unit) => (isNamedUnit(unit.title) ? '' : ownNameOf(unit))
 
-const haveTwoNames = (...units: Unit[]) => new Set(units.map(ownNameOf).filter(Boolean)).size > 1
+export const haveTwoNames = (...units: Pick<Unit, 'title'>[]): boolean =>
+  new Set(units.map(ownNameOf).filter(Boolean)).size > 1
 
 /** Whether both sides tell the same story under other numbers. Else 第30章 重逢 is not 第3章 重逢. */
 function isNumberedAnew(chapters: readonly Unit[], items: readonly Unit[]): boolean {

@@ -8,7 +8,7 @@ import type { EpisodeAssets } from './types'
 
 const readerOf = cachedFor(createPeopleReader)
 
-/** Whoever has a chapter's text knows a notice also by that, or by its author: among planned chapters, it tells no plot. */
+/** Whoever has a chapter's text knows a notice also by that, or by its author: he was offered a plot, and it tells none. */
 export function asidesOf({ characters, ...book }: Book & Pick<EpisodeAssets, 'characters'>) {
   const { itemOf, nearestItemOf } = bookOf(book)
   const tellsStory = (text: string) => characters.length === 0 || readerOf(characters)(text).length > 0

@@ -1,10 +1,12 @@
 // What the project has in the place of an episode is the episode's, whoever wrote it there: nobody pays for it again.
 import { bookOf } from '@shared/chapters/book'
-import { uniqueIndex } from '@shared/chapters/reimport'
+import { haveTwoNames } from '@shared/chapters/plan-links'
+import { ownNameOf, uniqueIndex } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { isSameValue, nowIso } from '@shared/values'
 import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionWorkspaceState } from './types'
 
@@ -37,6 +39,10 @@ export const outlineOf = ({ title, wordTarget, conflict, summary }: typeof NOTHI
   status: 'confirmed',
 })
 
+/** The author has put it between the planned ones. A bare number, as files have it, means the one of that number. */
+const isBetween = (chapter: ChapterRecord, draft: FusionEpisodeDraft) =>
+  cleanEpisodeTitleBody(chapter.title) === '新分集' || haveTwoNames(chapter, draft)
+
 function unitsOf(book: Book): Unit[] {
   const { chapterOf, unplannedChapters } = bookOf(book)
   return [
@@ -53,15 +59,18 @@ function unitsOf(book: Book): Unit[] {
  */
 export function takeFromProject(board: FusionWorkspaceState, book: Book): FusionWorkspaceState {
   const { itemOf, plotOf } = bookOf(book)
-  const units = uniqueIndex(unitsOf(book), numberKey)
+  const [units, named] = [numberKey, ownNameOf].map((keyOf) => uniqueIndex(unitsOf(book), keyOf))
   const known = new Set(
     board.episodes.filter(hasOutline).flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]),
   )
+
+  const isFree = (unit?: Unit) => unit && [unit.item, unit.chapter].every((each) => !each || !known.has(each.id))
 
   function taken(slot: FusionEpisodeSlot, unit: Unit | undefined): FusionEpisodeSlot {
     const { item, chapter } = unit ?? {}
     const isOwn = hasOutline(slot)
     if (isOwn && (slot.outlineItemId || slot.chapterId)) return slot
+    if (isOwn && slot.draft && chapter && book.isWritten(chapter) && isBetween(chapter, slot.draft)) return slot
     const tied = { ...slot, outlineItemId: item?.id ?? '', chapterId: chapter?.id ?? '' }
     if (isOwn) return writtenText(item?.summary ?? '') ? slot : tied
     const summary = item?.summary ?? (chapter ? plotOf(chapter) : '')
@@ -72,9 +81,9 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
 
   let shift = 0
   const episodes = board.episodes.map((slot) => {
-    const unit = units.get(String(slot.episodeNumber + shift))
-    const isFree = [unit?.item, unit?.chapter].every((each) => !each || !known.has(each.id))
-    const present = taken(slot, isFree ? unit : undefined)
+    const name = hasOutline(slot) && slot.draft ? ownNameOf(slot.draft) : ''
+    const unit = [named?.get(name), units?.get(String(slot.episodeNumber + shift))].find(isFree)
+    const present = taken(slot, unit)
     const number = unitNumberOf(itemOf(present)?.title ?? '')
     if (number) shift = number - slot.episodeNumber
     return isSameValue(present, slot) ? slot : present

@@ -52,7 +52,9 @@ it('costs only the clips that say the old name', () => {
   expect(isOfScript(storyboard, SCRIPT, RENAMED)).toBe(true)
 
   const report = reportOnScript(storyboard, now, RENAMED)!
-  const sourceText = findSourceWith(report, storyboard, now, RENAMED, 2)!
+  expect(findSourceWith(report, storyboard, now, RENAMED, 2)).toBeUndefined()
+  const issues = report.issues.map((issue) => ({ ...issue, id: 'of-another-segment' }))
+  const sourceText = findSourceWith({ ...report, issues }, storyboard, now, RENAMED, 2)!
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(sourceText) }, now, [])).toBe(true)
 })
 

@@ -141,6 +141,8 @@ export function findSourceWith(
   const isMending = !!findScriptChanges(present, script)?.length
   const isRight = !report.issues.some(({ category }) => category === 'source')
   if (isRight) return isMending || report.status === 'completed' ? script : undefined
-  if (!isMending || !present.sourceText || renewed === undefined) return undefined
+  const isLeft = (issue: StoryboardSoftCheckIssue) =>
+    isScriptChange(issue) && storyboardIssueVideos(issue.shotIds).includes(renewed ?? 0)
+  if (!isMending || !present.sourceText || renewed === undefined || report.issues.some(isLeft)) return undefined
   return scriptChangesFor(textOf(present), present.sourceText, script).sourceWith(renewed)
 }

@@ -38,6 +38,13 @@ export function tellsVerbatim(storyboard: string, line: string): boolean {
   return turns.every(({ spokenText }) => quotes.includes(wordsOf(spokenText)))
 }
 
+/** Whether a storyboard has the speeches of a line, which several shots may share. */
+export function quotesSpeeches(storyboard: string, line: string): boolean {
+  const said = findBalancedQuotedSpans(storyboard).map(({ content }) => wordsOf(content))
+  const speeches = extractShortDramaDialogueTurns(line).flatMap(({ spokenText }) => spokenText.split(/[（(].*?[）)]/))
+  return speeches.every((speech) => said.join('').includes(wordsOf(speech)))
+}
+
 /** For each segment the lines of the speeches in it, wherever it stands. */
 function quotedLines(segments: readonly string[], lines: readonly string[]): number[][] {
   const turns = lines.flatMap((text, line) =>

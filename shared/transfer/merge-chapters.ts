@@ -237,8 +237,7 @@ export function mergeImportedChapters(
   const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind, revision, context) : undefined
   const matches = new Map<string, string>()
   const isFollowed = kind === 'short-drama' || revision !== undefined
-  const isBegun = book.chapters.some((chapter) => hasWrittenContent(chapter, context))
-  const revises = mode === 'overwrite' && (isFollowed || !isBegun)
+  const revises = isFollowed || !book.chapters.some((chapter) => hasWrittenContent(chapter, context))
   // What a revision inserts belongs to the volume of the chapter before it, or of the one behind it where it opens a volume.
   let home = revises ? payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId : undefined
   // The author may call a volume otherwise than his file does.
@@ -265,10 +264,9 @@ export function mergeImportedChapters(
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
     const overwritten = overwriteChaptersFromImport(book, collections, context, matches)
     const merged = placeInVolumes(book, payload, overwritten, kind)
-    if (!revises) return merged
-    const placed = placeRevised(book, merged, kind)
+    const placed = revises ? placeRevised(book, merged, kind) : merged
     // What was only planned keeps its name in the plan.
-    return isFollowed ? placed : { ...merged, chapters: placed.chapters }
+    return isFollowed ? placed : { ...placed, outlineItems: book.outlineItems }
   }
 
   const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === lastVolumeId) + 1

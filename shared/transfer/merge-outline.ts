@@ -13,7 +13,7 @@ import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/tex
 import { uniqueId } from '@shared/values'
 import { matchPlan } from './match-titles'
 import { placeVolumes } from './merge-volumes'
-import { conflictUnder, findLabelledConflict, isUnnamedOutlineVolume } from './outline-units'
+import { conflictUnder, findLabelledConflict } from './outline-units'
 import { inFileOrder, placeAsInFile } from './place-as-in-file'
 import type { ImportMode, OutlineTextImportPayload } from './types'
 
@@ -101,11 +101,10 @@ export function mergeImportedOutline(
     isVacant: () => outline.outlineItems.length === 0,
     homeOf: ({ id }) => imported.flatMap((item) => (item.volumeId === id && known.get(item.id)) || [])[0]?.volumeId,
   })
-  // A file without volumes may tell of several. In others, what it has moved stays with its own, and takes nothing new along.
-  const namesVolumes = !payload.outlineVolumes.some(({ title }) => isUnnamedOutlineVolume(title, kind))
+  // A file without volumes may tell of several. Where it has them, what it has moved takes nothing new along.
   const inFile = imported.map((item) => {
     const own = known.get(item.id)
-    if (own && !(namesVolumes && ids.has(item.volumeId))) ids.set(item.volumeId, own.volumeId)
+    if (own && (importedVolumes.length < 2 || !ids.has(item.volumeId))) ids.set(item.volumeId, own.volumeId)
     return own ?? { ...item, volumeId: ids.get(item.volumeId) ?? placed[0]?.id ?? '' }
   })
   const firstId = ids.get(importedVolumes[0]?.id ?? '')

@@ -126,7 +126,7 @@ export function matchRevision(
   // Most of the file, or half of it or of the book by their texts.
   const half = Math.min(imported.length, written) / 2
   const isRevision = matches.size > imported.length / 2 || (knownByText > 0 && knownByText >= half)
-  if (!isRevision || (imported.length === 1 && knownByText === 0)) return undefined
+  if (!isRevision || written === 0 || (imported.length === 1 && knownByText === 0)) return undefined
   matchByNeighbours(held, imported, matches)
   return matches
 }

@@ -158,10 +158,7 @@ export function createProposals(store: AppStore) {
     for (const other of others) await followText(other).catch(() => undefined)
   }
 
-  /**
-   * The newest first; what is left follows the text, until it would replace somebody's words. One that is refused holds up no
-   * others. Answers how many have got into their texts.
-   */
+  /** The newest first. One that is refused holds up no others. Answers how many have got into their texts. */
   async function accept(isMeant: (proposal: ChapterEditProposal) => boolean): Promise<number> {
     if (isAccepting.value) return 0
     isAccepting.value = true

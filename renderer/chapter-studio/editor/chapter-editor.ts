@@ -127,10 +127,8 @@ const isRetitled = (held: Node, doc: Node): boolean =>
 /** No undo leads back to the old title, and all that was done between can still be undone. */
 function retitle(state: EditorState, doc: Node): EditorState {
   const { tr } = state
-  state.doc.forEach((block, at, index) => {
-    const [start, heldSize = 0, size = 0] = findChange(Fragment.from(block), Fragment.from(doc.child(index)), at)
-    const from = tr.mapping.map(start ?? 0)
-    if (start !== undefined) tr.step(new ReplaceStep(from, from + heldSize, doc.slice(from, from + size)))
+  mapInto(state.doc, doc).forEach((start, end, from, to) => {
+    tr.step(new ReplaceStep(from, from + end - start, doc.slice(from, to)))
   })
   return state.apply(tr.setMeta('addToHistory', false))
 }

@@ -562,6 +562,39 @@ test('what stands in the project in the place of an episode is told, counted and
   expect(contestedItems(store, [slot(1)!])).toHaveLength(1)
 })
 
+test.each([
+  ['第3集：雨夜', '她自己写的一集', true],
+  ['第3集：雨夜', '', true],
+  ['第3集：新分集', '她自己写的一集', true],
+  // By its name or by the number alone, as in a file, it is the planned one.
+  ['第3集：甲3', '她自己写的一集', false],
+  ['第3集：剧情节点', '她自己写的一集', false],
+])('an own “%s” with the text “%s” stays between the planned ones: %s', async (title, text, isOwn) => {
+  const told: string[] = []
+  const { store, studio, write, put, slot, scripts, asked, ...board } = await openBoard(({ context }) => {
+    told.push(JSON.stringify(context))
+    return {}
+  })
+  for (const number of [1, 2, 3, 4])
+    put(number, { draft: aDraft({ title: `第${number}集：甲${number}`, summary: '过江。' }) })
+  for (const number of [1, 2]) put(number, { scriptDraft: aScript({ screenplay: `第${number}集正文` }) })
+  await write(1)
+  await write(2)
+  const own = store.createChapter()
+  store.updateChapter(own, { title })
+  store.updateChapterContent(text, own)
+  studio.takeOver()
+  await scripts.generateSelectedEpisodeRange(3, 4)
+  expect(asked.map(([, number]) => number)).toEqual(isOwn ? [3, 4] : [4])
+  expect(told[0]).toContain(text)
+  for (const number of isOwn ? [3, 4] : [4]) await write(number)
+  expect(board.told.at(-1)).toBe(`第${isOwn ? 5 : 4}集剧本已确认并写入正式正文。`)
+  expect(store.chapters.slice(2).map((chapter) => chapter.title)).toEqual(
+    isOwn ? [title, '第4集：甲3', '第5集：甲4'] : [title, '第4集：甲4'],
+  )
+  expect([store.chapters[2]?.content, slot(3)?.chapterId === own]).toEqual([text, !isOwn])
+})
+
 test('a group is ready to be confirmed once it has all its outlines', async () => {
   const { studio, outlines } = await openBoard()
   const status = () => reviewStatusOf(studio.board!.groups[0]!, studio.board!)

@@ -4,6 +4,7 @@ import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
 import { bookOf } from '@shared/chapters/book'
+import type { ChapterRecord } from '@shared/chapters/types'
 import {
   type BoardChange,
   changeEpisode,
@@ -22,9 +23,10 @@ import type {
 } from '@shared/fusion/types'
 import { fusionWords, normalizeGeneratedTitle } from '@shared/fusion/words'
 import { buildOutlineCollection } from '@shared/outline/collection'
-import { unitNumberOf } from '@shared/outline/next-number'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
+import { hasOwnName } from '@shared/text/episode-titles'
 import { nowIso } from '@shared/values'
 
 interface Applying {
@@ -116,15 +118,20 @@ function countFrom(store: AppStore, neighbours: readonly FusionEpisodeSlot[], ep
 }
 
 /**
- * Numbers count on from the episode before. One that returns, wherever others were inserted or have moved up meanwhile, fits
- * before the next, which makes room in a drama.
+ * Numbers count on from the episode before, and from what the author has put behind that. One that returns, wherever others were
+ * inserted or have moved up meanwhile, fits before the next, which makes room in a drama.
  */
 function findPlace(store: AppStore, { episodes, projectKind }: FusionWorkspaceState, episodeNumber: number) {
+  const { chapterId } = episodes.find((episode) => episode.episodeNumber === episodeNumber) ?? {}
+  const isOwn = ({ id, title }: ChapterRecord) =>
+    id !== chapterId && (hasOwnName(title) || store.getChapterWordCount(id) > 0)
+  const own = projectKind === 'novel' ? [] : unitNumbers(bookOf(store).unplannedChapters().filter(isOwn))
   const takerOf = (number: number) => store.outlineItems.find(({ title }) => unitNumberOf(title) === number)
   const earlier = episodes.filter((episode) => episode.episodeNumber < episodeNumber).reverse()
   const later = episodes.filter((episode) => episode.episodeNumber > episodeNumber)
   const before = countFrom(store, earlier, episodeNumber)
-  const number = before?.number ?? episodeNumber
+  let number = before?.number ?? episodeNumber
+  while (own.includes(number)) number++
   const next = before && countFrom(store, later, episodeNumber)
   const taken = takerOf(number)
   const isFree = next && next.number > number && !takerOf(next.number)

@@ -112,9 +112,8 @@ export async function applyScriptToFormal(
   const failure = await replaceBody(store, { projectId, chapterId }, replacement).then(() => undefined, errorMessage)
   if (failure !== undefined) return void messages.error(failure)
   studio.updateState((present) => withConfirmedScript(present, episodeNumber, chapterId), { projectId })
+  const number = unitNumberOf(titleAsked) ?? episodeNumber
   messages.success(
-    hadText
-      ? `第${episodeNumber}集正式正文已更新，旧正文已保存到历史版本。`
-      : `第${episodeNumber}集剧本已确认并写入正式正文。`,
+    hadText ? `第${number}集正式正文已更新，旧正文已保存到历史版本。` : `第${number}集剧本已确认并写入正式正文。`,
   )
 }

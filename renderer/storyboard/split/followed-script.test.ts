@@ -6,7 +6,7 @@ import { parseStoryboardVideos, wholePromptOf } from '@shared/canvas/storyboard-
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { isOfScript } from '@shared/storyboard/present-names'
-import { isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
+import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
@@ -95,6 +95,23 @@ test.each(['林晚', '林晓'])(
     expect(prompts.slice(0, 5)).toEqual(before)
   },
 )
+
+test('a segment that was made anew without its new line has not followed the script', async () => {
+  const now = SPEECHES.with(1, '站住！\n林晚：别走！')
+  const answers = [
+    ['', '站住！'],
+    ['', '站住！”又说：“别走！'],
+  ].map((speeches) => said(aSegment(2, '，新写'), speeches))
+  const { store, storyboardOptions, requests, videos } = await startDrama(SPEECHES, now, ...answers)
+  const chapters = store.chapters.slice(0, 1)
+  const order = { chapters, skill: SKILL, modelKey: MODEL, storyboardOptions, skipsMade: true }
+  const leftIn = () => findRenewal(store.chapterParallelDocuments[0]!, scriptOf(now), [])
+  for (const left of [[2], [], []]) {
+    await runScriptSplitBatch(store, MESSAGE, order)
+    expect(leftIn()).toEqual(left)
+  }
+  expect([requests.length, videos()[1]?.prompt.includes('别走')]).toEqual([2, true])
+})
 
 test('a scene more takes a segment more, and the others keep their clips', async () => {
   const now = [...SPEECHES, '我回来了。']

@@ -54,16 +54,16 @@ it('takes what the author says to his readers for no chapter, by its text or bec
     第2章: '船开了。',
     第3章: '她死了。',
     说两句心里话: '谢谢。',
-    关于结局: '林晚非死不可。',
+    关于结局: '不少读者问起，林晚非死不可。',
   }
   const chapters = Object.entries(texts).map(([title, text], at) =>
-    aChapter({ id: title, title, outlineItemId: `o${at}`, content: `<p>${text}</p>` }),
+    aChapter({ id: title, title, outlineItemId: at < 3 ? `o${at}` : '', content: `<p>${text}</p>` }),
   )
-  const outlineItems = [0, 1, 2].map((at) => anOutlineItem({ id: `o${at}`, title: `第${at + 1}章` }))
+  const outlineItems = [0, 1, 2, 3].map((at) => anOutlineItem({ id: `o${at}`, title: `第${at + 1}章` }))
   const { store } = await startStore(aPayload({ chapters, outlineItems, characters: [aCharacter()] }))
   store.selectChapter('关于结局')
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
-  expect(context).toMatchObject({ chapterTitle: '第3章', outlineTitles: ['第1章', '第2章', '第3章'] })
+  expect(context).toMatchObject({ chapterTitle: '第3章', outlineTitles: ['第1章', '第2章', '第3章', '第4章'] })
   expect((await buildItemRequest(store, store.outlineVolumes[0]!)).context.chapterContent).toBe('')
 })
 

@@ -20,6 +20,7 @@ import { readScript } from '../text-reply'
 import { readDialogueAnchor } from './outline-reply'
 import {
   CHAPTER_NOTE,
+  finaleRule,
   isFaithful,
   logPromptSize,
   projectRules,
@@ -118,7 +119,13 @@ function buildPrompt(input: Input) {
         field('连续性账本', context.continuityLedger),
       ),
       writtenBlocks(context),
-      lines(rewriteBlock(context), '输出要求：', OUTPUT_RULES, `返回最小结构：${JSON.stringify(FORM)}`),
+      lines(
+        rewriteBlock(context),
+        finaleRule(context, requestedEpisode(input)),
+        '输出要求：',
+        OUTPUT_RULES,
+        `返回最小结构：${JSON.stringify(FORM)}`,
+      ),
     ),
     form: FORM,
   })
