@@ -61,12 +61,7 @@ const differing = (before: Told, now: Told) =>
 export type TakenPart = 'copied' | 'rewritten' | 'kept'
 
 /** Without `now` the adaptation has left the card out. */
-function withCard(
-  board: FusionWorkspaceState,
-  cardId: string,
-  part: TakenPart,
-  now?: FusionSourceSnapshot,
-): FusionWorkspaceState {
+function withCard(board: FusionWorkspaceState, cardId: string, part: TakenPart, now?: FusionSourceSnapshot) {
   const held = findAdaptationCard(board, cardId)
   if (!held) return now && part === 'copied' ? addStagedSource(board, now) : board
   const mark = cardMark(held)

@@ -195,10 +195,8 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
         await driver.confirmCharacters(characters, { silent: true })
       const { value: present } = run
       if (!present) return
-      useFusionBoard().updateState((board) => withPresentRun(board, present, part).board, {
-        projectId,
-        history: part !== 'kept',
-      })
+      const history = part !== 'kept'
+      useFusionBoard().updateState((board) => withPresentRun(board, present, part).board, { projectId, history })
       if (part !== 'copied') return
       driver.updateRun((held) => ({ ...held, fusionImport: buildAdaptationFusionImport(held) }))
       saveKnowledgeDocuments()
