@@ -18,6 +18,7 @@ import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { nameRanges } from '@shared/story-state/prompt-text'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
 import { asInProject } from './formal-texts'
@@ -246,8 +247,10 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   }
 
   async function applySingleEpisode({ episodeNumber }: FusionEpisodeSlot): Promise<void> {
-    if (await applyOutlines([episodeNumber]))
-      messages.success(`第${episodeNumber}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
+    const applied = await applyOutlines([episodeNumber])
+    if (!applied) return
+    const number = unitNumberOf(findEpisode(applied, episodeNumber)?.written?.title ?? '') ?? episodeNumber
+    messages.success(`第${number}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
   }
 
   async function applyScript(episodeNumber: number): Promise<void> {

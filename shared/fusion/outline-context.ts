@@ -3,7 +3,7 @@
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
-import { endOfPlots, lacksOutline } from './board'
+import { lacksOutline } from './board'
 import { compactFields, compactTail, compactText } from './compact'
 import { boardBefore, isWritten } from './continuity'
 import {
@@ -15,7 +15,13 @@ import {
   playedStages,
 } from './prompt-material'
 import { compactEpisodeOutline, compactSource, returningFirst } from './script-context'
-import { allocationOfEpisode, type FusionEpisodeEvidence, forbiddenTexts, rangeKey } from './source-material'
+import {
+  allocationOfEpisode,
+  endOfPlots,
+  type FusionEpisodeEvidence,
+  forbiddenTexts,
+  rangeKey,
+} from './source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SOURCE_LENGTH = 1200
