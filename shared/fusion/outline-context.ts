@@ -3,7 +3,7 @@
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
-import { lacksOutline } from './board'
+import { endOfPlots, lacksOutline } from './board'
 import { compactFields, compactTail, compactText } from './compact'
 import { boardBefore, isWritten } from './continuity'
 import {
@@ -130,7 +130,7 @@ function projectMaterial(
     projectKind: board.projectKind,
     adaptationMode: board.adaptationMode,
     targetPlatform: board.targetPlatform,
-    targetEpisodeCount: board.targetEpisodeCount,
+    ...endOfPlots(board, range[1]),
     dramaMode: board.dramaMode,
     adaptationStageContract: stages,
     adaptationRelationshipLedger: compactFusionOutlineRelationships(

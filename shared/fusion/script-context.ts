@@ -10,7 +10,7 @@ import { highestFirst } from '@shared/ai/context-budget'
 import type { FusionScriptContext } from '@shared/ai/tasks/fusion'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import { asList, asRecord, finiteNumber, scalarText } from '@shared/values'
-import { findEpisode } from './board'
+import { endOfPlots, findEpisode } from './board'
 import { compactExcerpt, compactFields, compactTail, compactText, compactTexts } from './compact'
 import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
@@ -301,6 +301,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     targetPlatform: board.targetPlatform,
     dramaMode: board.dramaMode,
     episodeNumber,
+    ...endOfPlots(board, episodeNumber),
     adaptationStageContract: stages,
     adaptationCharacterLedger: compactCharacters(characters),
     adaptationRelationshipLedger: compactRelationships(board.adaptationRelationshipLedger, characterIds, stageIds),
