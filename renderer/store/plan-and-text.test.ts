@@ -79,12 +79,14 @@ test('a notice by a name of its own leaves the plot that it was offered, and its
   store.updateChapter(notice, { content: '<p>谢谢大家。</p>' })
   store.createChapter('v1')
   expect(told(store.chapters.slice(2))).toEqual(['说两句心里话 ', '第3章：验尸 i3'])
-  // Of one that tells of somebody, nobody knows.
   const night = store.createChapter('v1')
   retitle(store, night, '夜雨')
-  store.updateChapter(night, { content: '<p>沈砚听着雨。</p>' })
-  store.createChapter('v1')
-  expect(told(store.chapters.slice(4))).toEqual(['夜雨 i4', '第5章：出海 i5'])
+  // One that was just begun may name nobody yet.
+  for (const text of ['沈砚谢谢大家。', '雨下了一整夜，没有人来。']) {
+    store.updateChapter(night, { content: `<p>${text}</p>` })
+    store.createChapter('v1')
+    expect(told(store.chapters.slice(4, 6))).toEqual(['夜雨 i4', '第5章：出海 i5'])
+  }
 })
 
 test('two planned chapters that exchange their names exchange their plots', async () => {

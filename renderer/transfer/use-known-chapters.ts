@@ -16,7 +16,7 @@ import {
 } from '@shared/transfer/revision'
 import type { ChapterTextImportPayload } from '@shared/transfer/types'
 import { groupBy } from '@shared/values'
-import { computed, ref, shallowRef } from 'vue'
+import { ref, shallowRef } from 'vue'
 
 /** Those whose names stood in several of the chapters, and stand in none of them any more. */
 function findVanished(cast: readonly CharacterRecord[], before: readonly TextChapter[], now: readonly TextChapter[]) {
@@ -33,15 +33,9 @@ export function useKnownChapters() {
   /** Their text stands in the book. */
   const known = shallowRef<ReadonlySet<string>>(new Set())
   const leavesOutKnown = ref(true)
-  const revision = shallowRef<ReadonlyMap<string, string>>()
+  const isRevision = ref(false)
   /** What an overwriting import does with more than equal titles; empty for any other file. */
   const overwriteNote = ref('')
-
-  /** As the import finds them. */
-  function findReplaced(payload: ChapterTextImportPayload) {
-    const context = store.getChapterContext(store.selectedProjectId)
-    return findReplacedChapters(store, payload, kind.value, revision.value, context)
-  }
 
   async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
     const imported = payload.chapters
@@ -49,9 +43,11 @@ export function useKnownChapters() {
     const twins = findTwins(held, imported)
     known.value = findKnownChapters(held, imported, twins)
     leavesOutKnown.value = true
-    revision.value = matchRevision(held, imported, twins)
+    const revision = matchRevision(held, imported, twins)
+    isRevision.value = revision !== undefined
     const isUnwritten = ({ id }: TextChapter) => store.getChapterWordCount(id) === 0
-    const replaced = findReplaced(payload)
+    const context = store.getChapterContext(store.selectedProjectId)
+    const replaced = findReplacedChapters(store, payload, kind.value, revision, context)
     const filled = new Set([...replaced.values()].map((chapter) => chapter?.id))
     const withStoryboard = new Set(store.chapterParallelDocuments.map(({ chapterId }) => chapterId))
     const homes = groupBy(twins, ({ id }) => id)
@@ -66,9 +62,9 @@ export function useKnownChapters() {
     const isOther = ([former, chapter]: (typeof retold)[number]) =>
       !chapter.isHeadless && !isUnwritten(former) && ownNameOf(former) !== ownNameOf(chapter)
     const others = retold.filter((pair) => !filmed.includes(pair[0]) && isOther(pair))
-    const revised = new Set(revision.value?.values())
-    const note = revision.value
-      ? describeRevision(held, imported, revision.value, words.value) +
+    const revised = new Set(revision?.values())
+    const note = revision
+      ? describeRevision(held, imported, revision, words.value) +
         describeVanished(
           findVanished(
             store.characters,
@@ -97,6 +93,5 @@ export function useKnownChapters() {
     return count === 0 || confirm(question)
   }
 
-  const isRevision = computed(() => revision.value !== undefined)
   return { known, leavesOutKnown, isRevision, overwriteNote, lookFor, mayAppend }
 }

@@ -9,6 +9,7 @@ import {
   recordList,
   scalarText,
   scalarTextList,
+  textFields,
   type UnknownRecord,
 } from '../values'
 import { evidenceRefs } from './draft-values'
@@ -53,9 +54,7 @@ export function normalizeStageCandidate(value: unknown, position: number): Adapt
     startState: scalarText(stage.startState),
     endState: scalarText(stage.endState),
     goal,
-    obstacle: scalarText(stage.obstacle),
-    personality: scalarText(stage.personality),
-    emotionalNeed: scalarText(stage.emotionalNeed),
+    ...textFields(stage, 'obstacle', 'personality', 'emotionalNeed'),
     turningPoint,
     stagePayoff: scalarText(stage.stagePayoff),
     transitionHook: scalarText(stage.transitionHook),

@@ -13,10 +13,7 @@ export function asidesOf({ characters, ...book }: Book & Pick<EpisodeAssets, 'ch
   const { itemOf, nearestItemOf } = bookOf(book)
   const tellsStory = (text: string) => characters.length === 0 || readerOf(characters)(text).length > 0
   const tests = createAsideTests(book.chapters.map(({ title }) => title))
-  function tellsNoPlot(chapter: ChapterRecord): boolean {
-    const nearest = !itemOf(chapter) && nearestItemOf(chapter)
-    return !!nearest && nearest !== book.outlineItems.findLast(({ volumeId }) => volumeId === nearest.volumeId)
-  }
+  const tellsNoPlot = (chapter: ChapterRecord) => !itemOf(chapter) && nearestItemOf(chapter) !== undefined
   return {
     ...{ ...tests, tellsStory },
     isNotice: (chapter: ChapterRecord, text = '') =>

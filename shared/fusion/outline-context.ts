@@ -15,7 +15,13 @@ import {
   playedStages,
 } from './prompt-material'
 import { compactEpisodeOutline, compactSource, returningFirst } from './script-context'
-import { allocationOfEpisode, type FusionEpisodeEvidence, forbiddenTexts, rangeKey } from './source-material'
+import {
+  allocationOfEpisode,
+  endOfPlots,
+  type FusionEpisodeEvidence,
+  forbiddenTexts,
+  rangeKey,
+} from './source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SOURCE_LENGTH = 1200
@@ -130,7 +136,7 @@ function projectMaterial(
     projectKind: board.projectKind,
     adaptationMode: board.adaptationMode,
     targetPlatform: board.targetPlatform,
-    targetEpisodeCount: board.targetEpisodeCount,
+    ...endOfPlots(board, range[1]),
     dramaMode: board.dramaMode,
     adaptationStageContract: stages,
     adaptationRelationshipLedger: compactFusionOutlineRelationships(

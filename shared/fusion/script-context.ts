@@ -15,7 +15,7 @@ import { compactExcerpt, compactFields, compactTail, compactText, compactTexts }
 import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages, playedStages } from './prompt-material'
-import { type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
+import { endOfPlots, type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
 import type { FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SCRIPT_EVIDENCE_CHAR_BUDGET = 8000
@@ -301,6 +301,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     targetPlatform: board.targetPlatform,
     dramaMode: board.dramaMode,
     episodeNumber,
+    ...endOfPlots(board, episodeNumber),
     adaptationStageContract: stages,
     adaptationCharacterLedger: compactCharacters(characters),
     adaptationRelationshipLedger: compactRelationships(board.adaptationRelationshipLedger, characterIds, stageIds),

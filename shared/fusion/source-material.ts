@@ -103,6 +103,16 @@ export const placedSourceIds = ({ groups, episodes }: FusionWorkspaceState): Rea
     ),
   )
 
+/** How far the work goes, as a request for the episodes up to `last` is told it. An adapted book ends with its last card. */
+export function endOfPlots(board: FusionWorkspaceState, last: number) {
+  const { adaptationRunId, targetEpisodeCount, stagedSources, episodes } = board
+  const placed = placedSourceIds(board)
+  const isAllPlaced = placed.size > 0 && stagedSources.every(({ id }) => placed.has(id))
+  const isPlannedBehind = episodes.some(({ episodeNumber, draft }) => episodeNumber > last && draft)
+  const left = sourcesOfEpisodes(board, last + 1, targetEpisodeCount)
+  return { targetEpisodeCount, endsPlots: !!adaptationRunId && isAllPlaced && !isPlannedBehind && left.length === 0 }
+}
+
 export const rangeKey = ({ start, end }: ChapterRange): string => `${start}-${end}`
 
 /** `text` is the one that `chapters` were indexed on. */

@@ -59,7 +59,7 @@ function tellRow(columns: readonly string[], [first = '', ...others]: readonly s
 const ORDINAL_COLUMN = /^(?:序号?|编号|No\.?|#|\d+)$/i
 const VOLUME_CELL = new RegExp(`^第\\s*${NUMBER}\\s*[卷组]`)
 const LONGEST_COLUMN = 8
-const UNIT_COLUMN = /^(?:章节?|集数?|分集|回目?)$/
+const UNIT_COLUMN = /^(?:章节?|集数?|分集|回目?)(?:名称?|标题)?$/
 
 /** Some tables count their rows first, or tell the act: 序号 | 集数 | 剧情. Where 章节 has names, the rows' numbers count them. */
 function withUnitsFirst(rows: Rows): Rows {

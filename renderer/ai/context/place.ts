@@ -35,8 +35,8 @@ function plannedLength(
   { projectKind, novelLength }: ProjectRecord,
   { fusionWorkspace, outlineVolumes, outlineItems }: ProjectWorkspace,
 ): number {
-  if (fusionWorkspace) return fusionWorkspace.targetEpisodeCount
-  if (projectKind === 'novel') return novelLength === 'short' ? outlineItems.length : 0
+  if (projectKind === 'novel')
+    return fusionWorkspace?.targetEpisodeCount ?? (novelLength === 'short' ? outlineItems.length : 0)
   const episodes = outlineVolumes.map(({ wordTarget }) => normalizeVolumeWordTarget(wordTarget, projectKind))
   return episodes.reduce((sum, count) => sum + Number.parseInt(count, 10), 0)
 }

@@ -54,7 +54,7 @@ it('takes what the author says to his readers for no chapter, by its text or bec
     第2章: '船开了。',
     第3章: '她死了。',
     说两句心里话: '谢谢。',
-    关于结局: '林晚非死不可。',
+    关于结局: '不少读者问起，林晚非死不可。',
   }
   const chapters = Object.entries(texts).map(([title, text], at) =>
     aChapter({ id: title, title, outlineItemId: at < 3 ? `o${at}` : '', content: `<p>${text}</p>` }),

@@ -21,6 +21,7 @@ import {
   recordList,
   scalarText,
   scalarTextList,
+  textFields,
   type UnknownRecord,
 } from '@shared/values'
 
@@ -293,11 +294,7 @@ export function readOutline(
   const episode = asRecord(value)
   return {
     episodeNumber: readEpisodeNumber(episode),
-    title: scalarText(episode.title),
-    wordTarget: scalarText(episode.wordTarget),
-    conflict: scalarText(episode.conflict),
-    summary: scalarText(episode.summary),
-    endingHook: scalarText(episode.endingHook),
+    ...textFields(episode, 'title', 'wordTarget', 'conflict', 'summary', 'endingHook'),
     sourceEvidenceRefs: scalarTextList(episode.sourceEvidenceRefs),
     dialogueAnchors: readAnchors(episode.dialogueAnchors),
   }
