@@ -121,7 +121,7 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   expect(await storedProfile(studio)).toEqual(profile)
   await chooseStyle(studio, '国漫')
   await save(studio.page, '替换')
-  await shows(studio.page, '；画好的图片不会跟着变；原参考图已保留但停用，请按新题材重新选择')
+  await shows(studio.page, '；原参考图已保留但停用，请按新题材重新选择')
   expect(await studio.page.getByRole('checkbox', { name: '启用', exact: true }).isChecked()).toBe(false)
   await button(studio.page, '删除参考图').click()
   await button(studio.page, '删除').last().click()

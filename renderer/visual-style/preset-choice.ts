@@ -81,7 +81,7 @@ export function usePresetChoice() {
     const profile = applyVisualStylePreset(store.visualStyleProfile, presetId)
     store.updateVisualStyleProfile(profile)
     message.success(
-      `已启用“${profile.name}”；画好的图片不会跟着变${profile.references.length ? '；原参考图已保留但停用，请按新题材重新选择' : ''}`,
+      `已启用“${profile.name}”${profile.references.length ? '；原参考图已保留但停用，请按新题材重新选择' : ''}`,
     )
   }
 
