@@ -9,6 +9,7 @@ import {
   episodesWithin,
   findEpisode,
   groupEpisodes,
+  hasAdaptationMaterial,
   hasCleanOutlines,
   hasOwnOutline,
   resolveFusionGroup,
@@ -17,6 +18,7 @@ import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { nameRanges } from '@shared/story-state/prompt-text'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
 import { asInProject } from './formal-texts'
@@ -74,10 +76,15 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
   watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
+  const namesOf = (episodes: readonly FusionEpisodeSlot[]) =>
+    nameRanges(
+      episodes.map(({ episodeNumber }) => episodeNumber),
+      (number) => `第${number}${words.value.unit}`,
+    )
+
   /** What is there already is written again only after its author has read it. */
   function tellRewritten(wanted: readonly FusionEpisodeSlot[], what: keyof typeof LACKS): string {
-    const there = wanted.filter((slot) => !LACKS[what](slot)).map(({ episodeNumber }) => episodeNumber)
-    const names = nameRanges(there, (number) => `第${number}${words.value.unit}`)
+    const names = namesOf(wanted.filter((slot) => !LACKS[what](slot)))
     return names && `${names}上次没有重写完，这次接着重写。`
   }
 
@@ -92,12 +99,18 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
     const { unit, outlineShort } = words.value
     const skipped = asked.length < all.length ? `已有的${outlineShort}不动，只生成缺的 ${asked.length} ${unit}。` : ''
-    const own = asked.filter(hasOwnOutline).map(({ episodeNumber }) => episodeNumber)
-    const replaced = own.length > 0 ? `第${own.join('、')}${unit}的${outlineShort}是你改过的，会被新的替换。` : ''
+    const own = namesOf(asked.filter(hasOwnOutline))
+    const replaced = own && `${own}的${outlineShort}是你改过的，会被新的替换。`
+    // Only its author knows whether it tells what was planned.
+    const taken = namesOf(
+      all.filter((slot) => slot.appliedAt && !slot.outlineItemId && hasAdaptationMaterial(board, slot.episodeNumber)),
+    )
+    const kept = taken && `${taken}用项目里已有的正文；要是它讲的是别的事，请先把那里的剧情卡拖到后面。`
     const scriptCount = asked.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length
     const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
     return (
       skipped +
+      kept +
       tellRewritten(missing, 'outline') +
       replaced +
       outdated +
@@ -229,15 +242,15 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       isWhole(board) ? changeGroup(board, group.id, (held) => ({ ...held, reviewStatus: 'approved' })) : board
     const applied = await applyOutlines(numbers, approve)
     if (applied && isWhole(applied)) messages.success(`${range}已确认并同步。`)
-    if (deleted.length > 0) {
-      const list = deleted.map(({ episodeNumber }) => episodeNumber).join('、')
-      messages.info(`第${list}${unit}在大纲中已删除，没有重新加入；要加回来，请在画布上单独同步。`)
-    }
+    if (deleted.length > 0)
+      messages.info(`${namesOf(deleted)}在大纲中已删除，没有重新加入；要加回来，请在画布上单独同步。`)
   }
 
   async function applySingleEpisode({ episodeNumber }: FusionEpisodeSlot): Promise<void> {
-    if (await applyOutlines([episodeNumber]))
-      messages.success(`第${episodeNumber}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
+    const applied = await applyOutlines([episodeNumber])
+    if (!applied) return
+    const number = unitNumberOf(findEpisode(applied, episodeNumber)?.written?.title ?? '') ?? episodeNumber
+    messages.success(`第${number}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
   }
 
   async function applyScript(episodeNumber: number): Promise<void> {

@@ -2,7 +2,7 @@
 import { findChapterPlaces } from '../reference-library/chapter-places'
 import { fnv1aHex } from '../text/fingerprint'
 import { isNamedUnitHeading } from '../text/headings'
-import { type PieceSize, piecesOf } from '../text/pieces'
+import { PIECES, piecesOf } from '../text/pieces'
 import { parseUnitNumberToken } from '../text/unit-numbers'
 import { findUnitTitle } from '../text/unit-titles'
 
@@ -15,8 +15,6 @@ export interface AdaptationChapter {
   endOffset: number
 }
 
-/** As much as one request reads: an ordinary chapter whole. */
-export const PIECES: PieceSize = { maxCharacters: 6000, overlapCharacters: 200 }
 // A match begins with the first blank line above its heading. Tried from each, thousands of them would take minutes.
 const HEADING =
   /(?<!^[^\S\r\n]*[\r\n])^\s*(?:#{1,6}\s*)?第\s*([\d０-９零〇一二两兩三四五六七八九十百千万萬]+)\s*[章节回卷部].{0,80}$/gm

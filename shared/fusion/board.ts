@@ -126,20 +126,6 @@ export function hasAdaptationMaterial(board: FusionWorkspaceState, episodeNumber
   )
 }
 
-/** How far the work goes, as a request for the episodes up to `last` is told it. An adapted book ends with its last card. */
-export function endOfPlots(
-  { targetEpisodeCount, stagedSources, groups, episodes }: FusionWorkspaceState,
-  last: number,
-) {
-  const cards = groups.flatMap(({ macroSources }) => macroSources.filter(({ cardId }) => cardId))
-  const endsPlots =
-    cards.length > 0 &&
-    cards.every(({ endUnit }) => endUnit <= last) &&
-    stagedSources.every(({ id, cardId }) => !cardId || holdsSource(cards, id)) &&
-    !episodes.some(({ episodeNumber, draft, sourceBlocks }) => episodeNumber > last && (draft || sourceBlocks[0]))
-  return { targetEpisodeCount, endsPlots }
-}
-
 /**
  * Plans the cards of a group and lays each on the episodes that play it. It makes no result out of date. A block of a
  * reference work counts in units of its book, and tells ten of them in one breath: it serves the outlines of the whole

@@ -3,7 +3,7 @@
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
-import { endOfPlots, lacksOutline } from './board'
+import { lacksOutline } from './board'
 import { compactFields, compactTail, compactText } from './compact'
 import { boardBefore, isWritten } from './continuity'
 import {
@@ -12,6 +12,7 @@ import {
   compactFusionOutlineRelationships,
   compactFusionOutlineStages,
   compactFusionPreviousEpisodes,
+  endOfPlots,
   playedStages,
 } from './prompt-material'
 import { compactEpisodeOutline, compactSource, returningFirst } from './script-context'

@@ -1,10 +1,7 @@
 // A long text in pieces that a model reads one by one.
 
-export interface PieceSize {
-  maxCharacters: number
-  /** So much of a piece stands in the next one, too. */
-  overlapCharacters: number
-}
+/** As much as one request reads: an ordinary chapter whole. So much of a piece stands in the next one, too. */
+export const PIECES = { maxCharacters: 6000, overlapCharacters: 200 }
 
 /** Moves a cut that would split a surrogate pair before the pair. */
 export function beforePair(text: string, at: number): number {
@@ -18,7 +15,7 @@ export function endOfPiece(text: string, start: number, size: number, least: num
   return beforePair(text, start + (lineBreak > least ? lineBreak + 1 : size))
 }
 
-export function piecesOf(text: string, { maxCharacters, overlapCharacters }: PieceSize) {
+export function piecesOf(text: string, { maxCharacters, overlapCharacters }: typeof PIECES) {
   const pieces: { start: number; end: number }[] = []
   for (let start = 0, end = 0; end < text.length; start = beforePair(text, end - overlapCharacters)) {
     end = endOfPiece(text, start, maxCharacters, Math.floor(maxCharacters * 0.65))

@@ -13,7 +13,7 @@ import {
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
 import { FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
 import { CHARACTER_FORMS } from '@shared/characters/types'
-import { asText, scalarText, type UnknownRecord } from '@shared/values'
+import { asText, scalarText, textFields, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
 import { requiredText, textListParameter, textParameter } from './arguments'
 
@@ -94,8 +94,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     run(args) {
       const matchTitle = scalarText(args.match_title)
       const fields = {
-        type: scalarText(args.type),
-        title: scalarText(args.title),
+        ...textFields(args, 'type', 'title'),
         content: scalarText(args.content, MAX_CONTENT_LENGTH),
       }
       if (matchTitle) {
@@ -122,8 +121,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     run(args) {
       const matchName = scalarText(args.match_name)
       const fields = {
-        name: scalarText(args.name),
-        role: scalarText(args.role),
+        ...textFields(args, 'name', 'role'),
         description: scalarText(args.description, MAX_CONTENT_LENGTH),
         tags: tagsWithForm(readTags(args.tags, MAX_TAGS), args.form),
       }
@@ -200,8 +198,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     run(args) {
       const matchName = scalarText(args.match_name)
       const core = {
-        name: scalarText(args.name),
-        type: scalarText(args.type),
+        ...textFields(args, 'name', 'type'),
         description: scalarText(args.description, MAX_CONTENT_LENGTH),
       }
       const motto = scalarText(args.motto)

@@ -11,7 +11,8 @@ export interface PullNews {
    * in a field that was changed here, too, or in the text of a chapter; deleted with relations that were written here;
    * passed over, since it cannot be read; published from here, and by now replaced or deleted by a teammate; moved in its
    * list, as elsewhere to another place; added here, under a number that has to follow the team's; a volume that
-   * has another name here than the team gives it now; a card of a name that another one has here.
+   * has another name here than the team gives it now; a card of a name that another one has here; a card that a teammate
+   * has renamed, with both names.
    */
   kind:
     | 'kept'
@@ -28,6 +29,7 @@ export interface PullNews {
     | 'renumbered'
     | 'named'
     | 'namesake'
+    | 'renamed'
   payload: unknown
   /** The teammate, where his name is known. */
   by?: string | undefined
@@ -47,6 +49,7 @@ const SENTENCES: Record<PullNews['kind'], (names: string, by: string) => string>
   renumbered: (names) => `团队的集数有变，本机新增的分集随之改为${names}`,
   named: (names) => `${names}在两处都改过名；本机仍用自己的名字，队友看到的是团队版`,
   namesake: (names) => `${names}在别处也建了一张，两张都已保留；说的是同一个时，请把内容并到一张，再删去另一张`,
+  renamed: (names) => `${names}已在别处改名；你写的正文里若还是原来的名字，请用编辑器的“查找”把它替换掉`,
   unread: (names) => `云端的${names}无法读取，已跳过；本机原有的内容不变，其余内容照常同步`,
 }
 /** Their texts have entries of their own. */

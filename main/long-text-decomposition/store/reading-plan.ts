@@ -1,5 +1,4 @@
 // The chunks of a new job, and the units that read them.
-import { PIECES } from '@shared/adaptation/chapter-index'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import { buildSimpleAssetReadingPrompt } from '@shared/long-text-decomposition/reading/simple'
 import type {
@@ -10,7 +9,7 @@ import type {
 } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { isTansyWorkflow, SIMPLE_ASSET_PROMPT_VERSION } from '@shared/long-text-decomposition/vocabulary'
-import { piecesOf } from '@shared/text/pieces'
+import { PIECES, piecesOf } from '@shared/text/pieces'
 import { shortHash } from '../hash'
 import { planTansyReading } from '../tansy-planning'
 import type { LongTextJobDefinition } from './api'

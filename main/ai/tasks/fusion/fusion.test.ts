@@ -107,7 +107,7 @@ test.each([
   ],
   [
     'where the cards of an adapted book end, the story may end',
-    placeAdaptationCard(aBoard(80), aCard('card', 12, 21)),
+    placeAdaptationCard({ ...aBoard(80), adaptationRunId: 'run' }, aCard('card', 12, 21)),
     '剧情卡到第21集全部讲完',
   ],
 ])('%s', (_, board, ending) => {

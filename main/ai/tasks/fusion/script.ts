@@ -119,13 +119,8 @@ function buildPrompt(input: Input) {
         field('连续性账本', context.continuityLedger),
       ),
       writtenBlocks(context),
-      lines(
-        rewriteBlock(context),
-        finaleRule(context, requestedEpisode(input)),
-        '输出要求：',
-        OUTPUT_RULES,
-        `返回最小结构：${JSON.stringify(FORM)}`,
-      ),
+      finaleRule(context, requestedEpisode(input)),
+      lines(rewriteBlock(context), '输出要求：', OUTPUT_RULES, `返回最小结构：${JSON.stringify(FORM)}`),
     ),
     form: FORM,
   })
