@@ -12,16 +12,11 @@ import {
   compactFusionOutlineRelationships,
   compactFusionOutlineStages,
   compactFusionPreviousEpisodes,
+  endOfPlots,
   playedStages,
 } from './prompt-material'
 import { compactEpisodeOutline, compactSource, returningFirst } from './script-context'
-import {
-  allocationOfEpisode,
-  endOfPlots,
-  type FusionEpisodeEvidence,
-  forbiddenTexts,
-  rangeKey,
-} from './source-material'
+import { allocationOfEpisode, type FusionEpisodeEvidence, forbiddenTexts, rangeKey } from './source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SOURCE_LENGTH = 1200

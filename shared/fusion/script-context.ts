@@ -14,8 +14,8 @@ import { findEpisode } from './board'
 import { compactExcerpt, compactFields, compactTail, compactText, compactTexts } from './compact'
 import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
-import { compactFusionEvidenceForPrompt, compactFusionOutlineStages, playedStages } from './prompt-material'
-import { endOfPlots, type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
+import { compactFusionEvidenceForPrompt, compactFusionOutlineStages, endOfPlots, playedStages } from './prompt-material'
+import { type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
 import type { FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SCRIPT_EVIDENCE_CHAR_BUDGET = 8000

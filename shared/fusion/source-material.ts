@@ -96,22 +96,8 @@ export function sourcesOfEpisodes(board: FusionWorkspaceState, start: number, en
   return uniqueBy(blocks, ({ id }) => id)
 }
 
-export const placedSourceIds = ({ groups, episodes }: FusionWorkspaceState): ReadonlySet<string> =>
-  new Set(
-    [...groups.flatMap((group) => group.macroSources), ...episodes.flatMap((slot) => slot.sourceBlocks)].map(
-      ({ id }) => id,
-    ),
-  )
-
-/** How far the work goes, as a request for the episodes up to `last` is told it. An adapted book ends with its last card. */
-export function endOfPlots(board: FusionWorkspaceState, last: number) {
-  const { adaptationRunId, targetEpisodeCount, stagedSources, episodes } = board
-  const placed = placedSourceIds(board)
-  const isAllPlaced = placed.size > 0 && stagedSources.every(({ id }) => placed.has(id))
-  const isPlannedBehind = episodes.some(({ episodeNumber, draft }) => episodeNumber > last && draft)
-  const left = sourcesOfEpisodes(board, last + 1, targetEpisodeCount)
-  return { targetEpisodeCount, endsPlots: !!adaptationRunId && isAllPlaced && !isPlannedBehind && left.length === 0 }
-}
+export const placedSourceIds = (board: FusionWorkspaceState): ReadonlySet<string> =>
+  new Set(sourcesOfEpisodes(board, 0, Infinity).map(({ id }) => id))
 
 export const rangeKey = ({ start, end }: ChapterRange): string => `${start}-${end}`
 

@@ -69,8 +69,7 @@ function readCharacter(raw: UnknownRecord, fallbackTitle: string, isRoster: bool
 function readAppearance(raw: UnknownRecord, fallbackTitle: string): ExtractedAppearance {
   const evidence = cleanEvidence(raw.evidence, fallbackTitle)
   return {
-    characterName: scalarText(raw.characterName),
-    name: scalarText(raw.name),
+    ...textFields(raw, 'characterName', 'name'),
     kind: normalizeAppearanceKind(raw.kind),
     ...textFields(raw, 'stableTraits', 'deltaDescription', 'generationPrompt'),
     evidence,

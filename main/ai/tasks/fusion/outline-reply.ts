@@ -89,8 +89,7 @@ interface LooseOutline {
 
 export function readDialogueAnchor(anchor: UnknownRecord): AdaptationDialogueAnchor {
   return dropUndefined({
-    speaker: scalarText(anchor.speaker),
-    text: scalarText(anchor.text),
+    ...textFields(anchor, 'speaker', 'text'),
     mode: ORIGINAL.test(scalarText(anchor.mode)) ? 'original' : 'adapted',
     sourceChapterId: scalarText(anchor.sourceChapterId) || undefined,
     sourceChapterNumber: finiteNumber(anchor.sourceChapterNumber),
