@@ -153,11 +153,9 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       clamp(numberOf(chapter) ?? 0, first, last) === numberOf(chapter) &&
       store.getChapterWordCount(chapter.id) > 0 &&
       !studio.board?.episodes.some(({ chapterId }) => chapterId === chapter.id)
-    const titles = bookOf(store)
-      .unplannedChapters()
-      .filter(isOwn)
-      .map(({ title }) => `“${title}”`)
-    return titles.length > 0 ? `${titles.join('、')}算你另写的。要是写的就是画布上的一集，请先改成同样的标题。` : ''
+    const own = bookOf(store).unplannedChapters().filter(isOwn)
+    const titles = own.map(({ title }) => `“${title}”`).join('、')
+    return titles && `${titles}算你另写的。要是写的就是画布上的一集，请先改成同样的标题。`
   }
 
   function openScriptBatch(group?: FusionEpisodeGroup): void {

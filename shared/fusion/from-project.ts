@@ -1,12 +1,12 @@
 // What the project has in the place of an episode is the episode's, whoever wrote it there: nobody pays for it again.
 import { bookOf } from '@shared/chapters/book'
-import { haveTwoNames } from '@shared/chapters/plan-links'
-import { ownNameOf, uniqueIndex } from '@shared/chapters/reimport'
+import { ownNameOf, uniqueIndex, uniquePairs } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
+import { lettersOf } from '@shared/text/wording'
 import { isSameValue, nowIso } from '@shared/values'
 import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionWorkspaceState } from './types'
 
@@ -26,8 +26,6 @@ interface Unit {
 /** The board has put none of it there, so another outline replaces it only when its author agrees. */
 const NOTHING = { title: '', wordTarget: '', conflict: '', summary: '' }
 
-const numberKey = ({ title }: Unit) => String(unitNumberOf(title) ?? '')
-
 /** What was taken from a chapter alone is read there each time. */
 const hasOutline = ({ draft, outlineItemId, appliedAt }: FusionEpisodeSlot) =>
   draft !== null && (outlineItemId !== '' || appliedAt === '')
@@ -39,9 +37,12 @@ export const outlineOf = ({ title, wordTarget, conflict, summary }: typeof NOTHI
   status: 'confirmed',
 })
 
-/** The author has put it between the planned ones. A bare number, as files have it, means the one of that number. */
-const isBetween = (chapter: ChapterRecord, draft: FusionEpisodeDraft) =>
-  cleanEpisodeTitleBody(chapter.title) === '新分集' || haveTwoNames(chapter, draft)
+/** Nobody types the punctuation of a title as it was planned. */
+const nameOf = (unit: Pick<Unit, 'title'> | null) => (unit ? lettersOf(ownNameOf(unit)) : '')
+
+/** The author has put it between the planned ones. A bare number, or half of a name, means the one of that number. */
+const isBetween = (chapter: ChapterRecord, [own, planned]: [string, string]) =>
+  cleanEpisodeTitleBody(chapter.title) === '新分集' || !(own.startsWith(planned) || planned.startsWith(own))
 
 function unitsOf(book: Book): Unit[] {
   const { chapterOf, unplannedChapters } = bookOf(book)
@@ -55,24 +56,29 @@ function unitsOf(book: Book): Unit[] {
 
 /**
  * Gives each episode without an outline what stands under its number, which is moved as those of the episodes before it are.
- * An item without a plot waits for the episode's. Where both have an outline, neither is touched.
+ * One with an outline has what bears its name, else an item without a plot. No outline is touched where both have one.
  */
 export function takeFromProject(board: FusionWorkspaceState, book: Book): FusionWorkspaceState {
   const { itemOf, plotOf } = bookOf(book)
-  const [units, named] = [numberKey, ownNameOf].map((keyOf) => uniqueIndex(unitsOf(book), keyOf))
-  const known = new Set(
-    board.episodes.filter(hasOutline).flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]),
+  const own = board.episodes.filter(hasOutline)
+  const known = new Set(own.flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]))
+  const free = unitsOf(book).filter(({ item, chapter }) => ![item, chapter].some((each) => each && known.has(each.id)))
+  const pairs = uniquePairs(own, free, ({ draft }) => nameOf(draft), nameOf)
+  const named = new Map(pairs.filter(([{ outlineItemId, chapterId }]) => !outlineItemId && !chapterId))
+  const taken = new Set(named.values())
+  const numbered = uniqueIndex(
+    free.filter((unit) => !taken.has(unit)),
+    ({ title }) => String(unitNumberOf(title) ?? ''),
   )
 
-  const isFree = (unit?: Unit) => unit && [unit.item, unit.chapter].every((each) => !each || !known.has(each.id))
-
-  function taken(slot: FusionEpisodeSlot, unit: Unit | undefined): FusionEpisodeSlot {
+  function withUnit(slot: FusionEpisodeSlot, unit?: Unit): FusionEpisodeSlot {
     const { item, chapter } = unit ?? {}
-    const isOwn = hasOutline(slot)
-    if (isOwn && (slot.outlineItemId || slot.chapterId)) return slot
-    if (isOwn && slot.draft && chapter && book.isWritten(chapter) && isBetween(chapter, slot.draft)) return slot
     const tied = { ...slot, outlineItemId: item?.id ?? '', chapterId: chapter?.id ?? '' }
-    if (isOwn) return writtenText(item?.summary ?? '') ? slot : tied
+    if (named.has(slot)) return tied
+    if (slot.draft && hasOutline(slot)) {
+      const isOther = chapter && book.isWritten(chapter) && isBetween(chapter, [nameOf(chapter), nameOf(slot.draft)])
+      return slot.outlineItemId || slot.chapterId || isOther || writtenText(item?.summary ?? '') ? slot : tied
+    }
     const summary = item?.summary ?? (chapter ? plotOf(chapter) : '')
     if (!writtenText(summary) && !(chapter && book.isWritten(chapter))) return { ...tied, draft: null, appliedAt: '' }
     const draft = outlineOf({ conflict: '', ...(item ?? chapter ?? NOTHING), summary })
@@ -81,9 +87,7 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
 
   let shift = 0
   const episodes = board.episodes.map((slot) => {
-    const name = hasOutline(slot) && slot.draft ? ownNameOf(slot.draft) : ''
-    const unit = [named?.get(name), units?.get(String(slot.episodeNumber + shift))].find(isFree)
-    const present = taken(slot, unit)
+    const present = withUnit(slot, named.get(slot) ?? numbered.get(String(slot.episodeNumber + shift)))
     const number = unitNumberOf(itemOf(present)?.title ?? '')
     if (number) shift = number - slot.episodeNumber
     return isSameValue(present, slot) ? slot : present

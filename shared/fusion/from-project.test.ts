@@ -1,0 +1,31 @@
+import { aChapter, anOutlineItem } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { changeEpisode } from './board'
+import { takeFromProject } from './from-project'
+import { aBoard, aDraft } from './testing'
+
+test.each([
+  ['with other punctuation', ['雨夜，归来', '遗嘱（上）'], ['第一集：雨夜归来！', '第2集 遗嘱 上'], ['1-1', '2-2']],
+  ['in two halves', ['当票', '雨夜'], ['第1集：当票（上）', '第2集：当票（下）', '第3集：雨夜'], ['1-1', '2-3']],
+  ['behind an own one', ['当票', '雨夜'], ['第1集：她的梦', '第2集：当票', '第3集：雨夜'], ['1-2', '2-3']],
+  ['for one of two that have its name', ['重逢', '雨夜', '重逢'], ['第1集：重逢'], ['1-1']],
+  ['once, though another has its number', ['渡口', '剧情节点'], ['第2集：渡口'], ['1-1']],
+])('a planned episode that its author has written counts %s', (_, planned, titles, counted) => {
+  const board = planned.reduce(
+    (held, name, at) =>
+      changeEpisode(held, at + 1, (slot) => ({ ...slot, draft: aDraft({ title: `第${at + 1}集：${name}` }) })),
+    aBoard(planned.length),
+  )
+  const chapters = titles.map((title, at) => aChapter({ id: `${at + 1}`, title }))
+  const { episodes } = takeFromProject(board, { chapters, outlineItems: [], isWritten: () => true })
+  expect(episodes.flatMap((slot) => (slot.chapterId ? `${slot.episodeNumber}-${slot.chapterId}` : []))).toEqual(counted)
+})
+
+test('an episode that was planned and written in the project under its name is not written again', () => {
+  const [title, summary] = ['第1集：当票', '过江。']
+  const board = changeEpisode(aBoard(1), 1, (slot) => ({ ...slot, draft: aDraft({ title, summary }) }))
+  const outlineItems = [anOutlineItem({ title, summary: '她自己的集纲' })]
+  const chapters = [aChapter({ title: '第1集：后来改的名', outlineItemId: 'o1' })]
+  const [slot] = takeFromProject(board, { chapters, outlineItems, isWritten: () => true }).episodes
+  expect(slot).toMatchObject({ outlineItemId: 'o1', chapterId: 'c1', draft: { summary } })
+})
