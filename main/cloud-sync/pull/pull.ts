@@ -49,7 +49,7 @@ import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { readMakers } from './maker'
 import { type MergeConflict, type MergeSources, mergeBoundCloudWorkspaceProject } from './merge'
-import { isNamesake } from './namesakes'
+import { newsOfName } from './namesakes'
 import { type PullNews, tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
@@ -206,9 +206,7 @@ function takeIn(
   const news: PullNews[] = [
     ...merge.news,
     ...noteUnread(db, remote),
-    ...merge.incoming
-      .filter((card) => isNamesake(db, card))
-      .map(({ payload }) => ({ kind: 'namesake', payload }) as const),
+    ...merge.incoming.flatMap((card) => newsOfName(db, card, binding.ownerType)),
     ...logLostTies(db, localProjectId, [...merge.incoming, ...removed]),
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
   ]
