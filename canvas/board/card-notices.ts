@@ -13,7 +13,8 @@ const urlOf = ({ url }: { url: string }) => url
 
 /** What the author should know before he pays for the card. */
 export function noticesOf({ segment, references }: CanvasCard, assets: readonly CanvasAssetReference[] = []): string[] {
-  if (!segment || segment.isReplaced) return []
+  if (!segment) return []
+  if (segment.isReplaced) return ['分镜里这一段已改动或删去，再生成仍按原来的内容。']
   const former = references.flatMap((reference) =>
     isOfFormerStyle(reference, assets) ? (reference.label.split(' · ')[1] ?? []) : [],
   )
@@ -21,7 +22,7 @@ export function noticesOf({ segment, references }: CanvasCard, assets: readonly 
   // Whoever has chosen other pictures since knows what they show.
   const isAsBrought = isSameValue(references.map(urlOf), brought?.references.map(urlOf))
   return [
-    ...(former.length > 0 ? [`“${former.join('”“')}”的图片是换画风前的，提示词已经写的是新画风。`] : []),
+    ...(former.length > 0 ? [`“${former.join('”“')}”的图片是换画风前的。生成前请核对提示词里的画风。`] : []),
     ...(scriptChange ? [OF_SCRIPT[scriptChange]] : []),
     ...(usualLooks.length > 0 && isAsBrought ? [`“${usualLooks.join('”“')}”还没有图片，用的是平时的形象。`] : []),
     ...(newLooks.length > 0 && isAsBrought
