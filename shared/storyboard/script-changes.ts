@@ -86,9 +86,8 @@ export function reportOnScript(
   // What it once had to follow is no longer asked of it.
   const isLeft = (issue: StoryboardSoftCheckIssue) =>
     !isScriptChange(issue) || changes?.some(({ id }) => id === issue.id)
-  if (report && changes && (!changes.length || isCheckedAgainst(report, script)))
-    return { ...report, issues: report.issues.filter(isLeft) }
-  if (!changes?.length) return report
+  if (!changes?.length || (report && isCheckedAgainst(report, script)))
+    return report && { ...report, issues: report.issues.filter(isLeft) }
   const { originalOutput, initialIssues, repairedHash, repair } = report ?? {}
   const output = textOf(document)
   const present = createFinalStaticReport({ source: script, output, options, modelKey, originalOutput })
