@@ -72,6 +72,38 @@ test('half of a chapter, one of the author’s own and a notice take no plot fro
   ])
 })
 
+test('what is cut out of a chapter and gets a name of its own tells the plot of that, unless its author says otherwise', async () => {
+  const store = await aBook('novel', 2)
+  const partOf = (sign: string) => Array.from({ length: 40 }, (_, at) => `<p>${sign}船过了第${at}个渡口。</p>`).join('')
+  /** Out of the second chapter into a new one. */
+  function cut(part: string) {
+    store.updateChapter('c2', { content: partOf('灯') + part })
+    store.updateChapterContent(partOf('灯'), 'c2')
+    return store.createChapter('v1')
+  }
+  const last = () => told(store.chapters).at(-1)
+  const half = cut(partOf('火'))
+  store.updateChapterContent(partOf('火'), half)
+  expect(last()).toBe('第3章：验尸 i3')
+  retitle(store, half, '第3章：账房起火')
+  expect(last()).toBe('第3章：账房起火 i2')
+  store.updateChapter(half, { outlineItemId: 'i3' })
+  retitle(store, half, '第3章：火')
+  expect(last()).toBe('第3章：火 i3')
+  // Named before the text is there.
+  const other = cut(partOf('灰'))
+  retitle(store, other, '第4章：灰')
+  store.updateChapterContent(partOf('灰'), other)
+  expect(last()).toBe('第4章：灰 i4')
+  store.createChapter('v1')
+  expect(told(store.chapters).slice(3)).toEqual(['第4章：灰 i2', '第5章：对质 i4'])
+  // The scene that was moved is not all that the chapter tells.
+  const own = cut(partOf('烬'))
+  store.updateChapterContent(`${partOf('烬')}<p>他写下去。</p>`, own)
+  retitle(store, own, '第6章：烬')
+  expect(last()).toBe('第6章：烬 i5')
+})
+
 test('a notice by a name of its own leaves the plot that it was offered, and its number, to the next chapter', async () => {
   const store = await aBook('novel', 2)
   const notice = store.createChapter('v1')

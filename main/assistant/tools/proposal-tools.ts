@@ -57,7 +57,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
   const constraint = defineTool({
     name: 'propose_constraint',
     description:
-      '提议新增一条项目约束：今后所有写作都必须遵守的规则或禁区，如“主角三十章前不得暴露身份”。一条约束只讲一件事。世界里的客观事实请用 propose_worldview。只记录提案，不会写入项目。',
+      '提议新增或修改一条项目约束：今后所有写作都必须遵守的规则或禁区，如“主角三十章前不得暴露身份”。一条约束只讲一件事；修改时用它现在的标题，写出完整的新规则。世界里的客观事实请用 propose_worldview。只记录提案，不会写入项目。',
     properties: {
       title: textParameter('简短的标题，一眼看出约束什么。'),
       content: textParameter('规则本身：必须怎样或不得怎样，到何时为止，有无例外。'),

@@ -470,6 +470,9 @@ test('an episode is known as the last where all are there that its author has or
   const last = '微短剧剧本（共 2 集，这是最后一集）'
   const forms = [formOf('第2集', '2集'), formOf('第1集', '2集'), formOf('第2集', '60集')]
   expect(forms).toEqual([last, '微短剧剧本', '微短剧剧本'])
+  // One was put in since.
+  const outlineItems = ['第1集', '第2集'].map((title) => anOutlineItem({ id: title, title }))
+  expect(formOf('第2集', '1集', { outlineItems })).toBe(last)
   // A board of eighty, of which the plan has kept two.
   expect(formOf('第2集', '2集', { fusionWorkspace: aBoard(80) })).toBe(last)
 })
