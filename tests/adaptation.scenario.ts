@@ -39,7 +39,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   }
 
   await openAdaptation(studio)
-  await page.getByText('约计费 24 次 AI 调用').waitFor()
+  await page.getByText('约计费 26 次 AI 调用').waitFor()
   await button(page, '开始改编拆书').click()
   await shown(page, '请先输入主角名字。')
   await page.evaluate(`${APP_STORE}.selectProject('')`)
@@ -49,6 +49,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await page.evaluate(`${APP_STORE}.selectProject('p1')`)
   cloud.queueReply(INTEGRATION, answeringStage(24))
   await begin(page)
+  expect(cloud.requestsTo(({ taskType }) => taskType.startsWith('long-text'))).toHaveLength(26)
   expect((await storedRun(studio)).stages[0]?.sourceChapterStart).toBe(1)
 
   cloud.queueReply(INTEGRATION, answeringCards(['夺船', 1, 8, ['甲']], ['沉船', 9, 10], ['归港', 17, 24, ['丙', '乙']]))
@@ -190,14 +191,30 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   const held = await board()
   const older = { ...held, stagedSources: held.stagedSources.map(({ takenAs: _, ...card }) => card) }
   await page.evaluate(`${APP_STORE}.updateFusionWorkspace(${JSON.stringify(older)})`)
+  async function comeBack(): Promise<void> {
+    await step(page, '进入融合开书').click()
+    await button(page.locator('.completion'), '进入融合开书').click()
+    await button(page, '打开已有项目').click()
+  }
+  const question = page.getByText('也可能是你自己改写的：\n剧情卡：夺船')
+  const staged = page.getByRole('region', { name: '待选区' }).getByText('夺船', { exact: true })
   await openAdaptation(studio)
-  await step(page, '进入融合开书').click()
-  await button(page.locator('.completion'), '进入融合开书').click()
-  await button(page, '打开已有项目').click()
-  await page.getByText('也可能是你自己改写的：\n剧情卡：夺船').waitFor()
+  await comeBack()
+  await question.waitFor()
+  await button(page, '保留画布上的').click()
+  await staged.waitFor()
+  // One answer does until the card is changed again.
+  await openAdaptation(studio)
+  await comeBack()
+  await staged.waitFor()
+  expect(await noteOf()).toBe('不要打斗')
+  await openAdaptation(studio)
+  await noteOnCard('雨要小')
+  await comeBack()
+  await question.waitFor()
   await button(page, '换上').click()
-  await page.getByRole('region', { name: '待选区' }).getByText('夺船', { exact: true }).waitFor()
-  expect(await noteOf()).toBe('雨要大')
+  await staged.waitFor()
+  expect(await noteOf()).toBe('雨要小')
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -291,7 +291,7 @@ test('an open canvas shows the pictures that the project has by now, and each nu
   expect(await page.getByText('画布只保存在这台电脑上').count()).toBe(0)
 
   // The clip shows the former face until the project has that one again.
-  const isOfFormerPictures = page.locator('[data-card]').getByText('图片或画风换过，视频还是原来的')
+  const isOfFormerPictures = page.locator('[data-card]').getByText('图片换过，视频还是原来的')
   for (const face of [ASSETS[0]!, winter]) {
     pictures = [face, ASSETS[1]!]
     await page.evaluate(() => window.dispatchEvent(new Event('focus')))

@@ -310,6 +310,8 @@ test('what was drawn anew becomes the cover by one click, also after a reload', 
   await page.getByText('为全部角色各生成一张').click()
   await button(page, '开始生成').click()
   await button(page, '全部设为封面').waitFor()
+  // Not below the notice, which stands until it is answered.
+  await page.getByRole('button', { name: /^AI 任务/ }).click()
   await page.reload()
   await button(page, '全部设为封面').click()
   await shown(page, '新图片已全部设为封面，旧图保留在后面')

@@ -88,7 +88,7 @@ async function writeFirstEpisode(page: Page, cloud: LocalCloud): Promise<void> {
     page.getByRole('region', { name: '待选区' }).getByText(plotCard, { exact: true }).first().dragTo(episode(page, 1))
   await placeFirst('示例剧情卡1')
   await planEpisodes(page, cloud, '1-10')
-  await button(episode(page, 1), '覆盖第1集 灯船').press('Control+c')
+  await button(episode(page, 1), '覆盖第1集 示例剧情卡1').press('Control+c')
   await material(page, '21-30').getByRole('button').first().press('Control+v')
   await placeFirst('示例剧情卡2')
   await planEpisodes(page, cloud, '21-30')

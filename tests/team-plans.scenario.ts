@@ -1,11 +1,11 @@
-import { aChapter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import type { Studio } from './harness'
 import { clickChapter, openChapter, untilSaved } from './harness/chapter-studio'
 import { button, field } from './harness/home'
 import { aDrama } from './harness/review'
 import { openTeam, publishEpisodes, shareWork } from './harness/team'
-import { choosePanel, save } from './harness/workbench'
+import { choosePanel, save, shows } from './harness/workbench'
 
 const units = ['夜审', '旧账', '哑巴', '船票'].map((name, at) => ({
   title: `第${at + 1}集：${name}`,
@@ -14,6 +14,7 @@ const units = ['夜审', '旧账', '哑巴', '船票'].map((name, at) => ({
 const drama = () =>
   aPayload(
     {
+      characters: [aCharacter({ name: '沈栀', description: '女主角' })],
       outlineVolumes: [aVolume({ id: 'v1', title: '第一部分' })],
       outlineItems: units.map((unit, at) => anOutlineItem({ id: `o${at + 1}`, ...unit })),
       chapters: units.map((unit, at) => aChapter({ id: `c${at + 1}`, outlineItemId: `o${at + 1}`, ...unit })),
@@ -68,4 +69,31 @@ it('who was away finds the plan that his teammates have moved and written', asyn
       expect(studio.query(`SELECT title FROM ${table} ORDER BY sort_order`)).toEqual(titles.map((title) => ({ title })))
   expect(b.query('SELECT summary FROM outline_items WHERE id = ?', 'o3')).toEqual([{ summary: '收信人是林晚自己。' }])
   expect(b.query('SELECT content FROM chapters WHERE id = ?', 'c4')).toEqual([{ content: '<p>5-1 日 内 船舱</p>' }])
+})
+
+it('who is writing hears that the lead has another name, and sees the conflict of an episode that was added', async () => {
+  const { addStudio } = await openTeam()
+  const a = await addStudio({ workspace: drama() })
+  const b = await addStudio()
+  await shareWork(a, [b])
+  for (const studio of [a, b]) {
+    await studio.reload()
+    await openChapter(studio, 'c1')
+  }
+  await button(a.page, '返回工作台').click()
+  await choosePanel(a.page, '角色图鉴')
+  await a.page.getByText('沈栀', { exact: true }).first().click()
+  await field(a.page, '角色名称').fill('沈知意')
+  await Promise.all([shows(b.page, '“沈栀 → 沈知意”已在别处改名'), save(a.page)])
+
+  await choosePanel(a.page, '集纲')
+  await button(a.page, '在本分组新增节点').click()
+  await field(a.page, '剧情描述').fill('核心冲突：沈知意要上船，船票在仇人手里。')
+  await save(a.page)
+  await openChapter(a, 'c1')
+  await publishEpisodes(a.page)
+  await button(b.page, '返回工作台').click()
+  await choosePanel(b.page, '集纲')
+  const added = b.page.getByRole('option').filter({ hasText: '第5集' })
+  await added.getByText('沈知意要上船，船票在仇人手里。', { exact: true }).waitFor()
 })

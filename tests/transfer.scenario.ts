@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { extractDocxText } from '@main/transfer/reading/docx'
 import { aDocx, aZip, encodeGbk, epubFiles } from '@main/transfer/testing'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
-import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { aChapter, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
@@ -189,6 +189,27 @@ test('an overwriting import keeps the old text as a version, and leaves the othe
   ])
   expect(versions()).toContain('<p>新文1又写</p>')
   expect(studio.query("SELECT id FROM chapters WHERE summary = '作者的摘要'")).toHaveLength(10)
+})
+
+test('an episode typed into an exported drama comes back between the others', async () => {
+  const chapters = [1, 2, 3].map((at) => {
+    const lines = [`${at}-1 渡口 日 外`, '△电视亮着。', `第${at + 1}集：他是谁？`, `林晚：这是第${at}夜。`]
+    return aChapter({
+      id: `c${at}`,
+      title: `第${at}集：夜航${at}`,
+      content: lines.map((line) => `<p>${line}</p>`).join(''),
+    })
+  })
+  const studio = await openStudio({
+    workspace: aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+  })
+  await openChapter(studio, 'c1')
+  await chooseFromMore(studio, '全本导出')
+  const { path, text } = await exportBook(studio, '导出原版')
+  await writeFile(path, text.replace(/(?<=第2夜。\n)/, '\n第3集：插入\n\n3-1 江上 夜 外\n林晚：走。\n'))
+  await importFile(studio, path, { mode: '覆盖导入' })
+  const titles = ['第1集：夜航1', '第2集：夜航2', '第3集：插入', '第3集：夜航3']
+  expect(storedChapters(studio).map(({ title }) => title)).toEqual(titles)
 })
 
 test('an outline file fills the outline panel, and a revised one does nothing before its author says what he means', async () => {

@@ -122,7 +122,6 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   await chooseStyle(studio, '国漫')
   await save(studio.page, '替换')
   await shows(studio.page, '；原参考图已保留但停用，请按新题材重新选择')
-  await card(studio.page, '铜铃').getByText('换画风前的图').waitFor()
   expect(await studio.page.getByRole('checkbox', { name: '启用', exact: true }).isChecked()).toBe(false)
   await button(studio.page, '删除参考图').click()
   await button(studio.page, '删除').last().click()
@@ -132,6 +131,18 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   await chooseStyle(studio, '生活质感仿真人')
   await button(studio.page, '高级档案').click()
   await field(studio.page, '共享视觉风格').fill('雾港的灰蓝色，胶片颗粒。')
+  // The form shows what another medium brings, beside what its author has written.
+  const texts = () => Promise.all(['共享视觉风格', '道具风格'].map((label) => field(studio.page, label).inputValue()))
+  const [shared, filmed] = await texts()
+  for (const [medium, isAnimated] of [
+    ['动画', true],
+    ['真人实拍', false],
+  ] as const) {
+    await studio.page.getByRole('group', { name: '媒介' }).locator('.n-select').click()
+    await studio.page.locator('.n-base-select-option').getByText(medium, { exact: true }).click()
+    const [own, prop] = await texts()
+    expect([own, prop === filmed]).toEqual([shared, !isAnimated])
+  }
   await save(studio.page)
   await chooseStyle(studio, '精致柔润')
   await shows(studio.page, '写过的文字不能恢复')

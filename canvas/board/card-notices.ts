@@ -1,7 +1,5 @@
-import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import { isSameValue } from '@shared/values'
 import type { CanvasCard } from './card'
-import { isOfFormerStyle } from './project-pictures'
 
 const OF_SCRIPT = {
   here: '本集正文在这份分镜之后改过，这个镜头仍按原来的正文。生成前请先核对。',
@@ -12,17 +10,13 @@ const OF_SCRIPT = {
 const urlOf = ({ url }: { url: string }) => url
 
 /** What the author should know before he pays for the card. */
-export function noticesOf({ segment, references }: CanvasCard, assets: readonly CanvasAssetReference[] = []): string[] {
+export function noticesOf({ segment, references }: CanvasCard): string[] {
   if (!segment) return []
   if (segment.isReplaced) return ['分镜里这一段已改动或删去，再生成仍按原来的内容。']
-  const former = references.flatMap((reference) =>
-    isOfFormerStyle(reference, assets) ? (reference.label.split(' · ')[1] ?? []) : [],
-  )
   const { scriptChange, usualLooks = [], newLooks = [], brought } = segment
   // Whoever has chosen other pictures since knows what they show.
   const isAsBrought = isSameValue(references.map(urlOf), brought?.references.map(urlOf))
   return [
-    ...(former.length > 0 ? [`“${former.join('”“')}”的图片是换画风前的。生成前请核对提示词里的画风。`] : []),
     ...(scriptChange ? [OF_SCRIPT[scriptChange]] : []),
     ...(usualLooks.length > 0 && isAsBrought ? [`“${usualLooks.join('”“')}”还没有图片，用的是平时的形象。`] : []),
     ...(newLooks.length > 0 && isAsBrought

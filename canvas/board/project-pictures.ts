@@ -63,14 +63,9 @@ export function newerPictures({ segment, references }: CanvasCard, assets: Asset
   return (segment.newer ?? []).filter((picture) => !holds(references, picture) && isShown(picture))
 }
 
-/** Whether it shows the project as it was before that got its present style. */
-export const isOfFormerStyle = ({ url }: CardReference, assets: Assets): boolean =>
-  assets.some((asset) => asset.referenceUrl === url && asset.isOfFormerStyle)
-
-/** Whether the clip shows somebody or something by a picture of a former style, or one that the card has another one for by now. */
+/** Whether the clip shows somebody or something by a picture that the card has another one for by now. */
 export function hasFormerPictures({ references }: CanvasCard, { madeWith = [] }: CardResult, assets: Assets): boolean {
   const fresh = references.filter((reference) => !holds(madeWith, reference))
   const gone = madeWith.filter((reference) => reference.kind === 'image' && !holds(references, reference))
-  if (madeWith.some((reference) => isOfFormerStyle(reference, assets))) return true
   return gone.some((reference) => findSameShown(reference, fresh, assets) !== undefined)
 }

@@ -343,6 +343,4 @@ test('a clip is of former pictures once its card shows the same person by anothe
       )
     expect(hasFormerPictures(card, VIDEO, ASSETS)).toBe(false)
   }
-  const restyled = [{ ...grey, isOfFormerStyle: true as const }, zhou]
-  expect(hasFormerPictures(newCard('video', { references: madeWith }), { ...VIDEO, madeWith }, restyled)).toBe(true)
 })

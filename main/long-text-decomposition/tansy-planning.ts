@@ -7,6 +7,7 @@ import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/mode
 import { decompositionChaptersPerSubmission, tansyCapacity } from '@shared/long-text-decomposition/output-budget'
 import { numberedSegments } from '@shared/long-text-decomposition/reading/quotes'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
+import { endOfPiece } from '@shared/text/pieces'
 import { slicesOf } from '@shared/values'
 
 /** With the id of every line, and as JSON inside JSON. */
@@ -33,18 +34,6 @@ interface TansyReadingBlock {
   /** Chapters per submission; the block holds no more. */
   submissions: number
   spans: ChapterSpan[]
-}
-
-/** Moves a cut that would split a surrogate pair before the pair. */
-export function beforePair(text: string, at: number): number {
-  return (text.codePointAt(at - 1) ?? 0) > 0xffff ? at - 1 : at
-}
-
-/** Where a piece of at most `size` ends: behind its last line break, if that lies more than `least` from its start. */
-export function endOfPiece(text: string, start: number, size: number, least: number): number {
-  if (start + size >= text.length) return text.length
-  const lineBreak = text.slice(start, start + size).lastIndexOf('\n')
-  return beforePair(text, start + (lineBreak > least ? lineBreak + 1 : size))
 }
 
 function readingRoom(model: LongTextModelSnapshot, promptCharacters: number): number {

@@ -5,7 +5,7 @@ import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { applyStateDelta } from './apply-delta'
 import { narratorNear } from './narrator'
-import { buildStoryStateContext } from './read'
+import { buildStoryStateContext, withEvents } from './read'
 
 it('stays with the characters and chapters of the book when these are renamed and deleted', async () => {
   const chapters = [aChapter(), aChapter({ id: 'c2', title: '第2章' }), aChapter({ id: 'c3', title: '第3章' })]
@@ -46,6 +46,18 @@ it('forgets what a chapter has told that stays only as the copy of a deleted one
     characterStates: [{ location: '码头' }],
     untoldChapters: [{ place: 3 }],
   })
+})
+
+it('tells what was read of a chapter that nobody has summed up, unless it was rewritten since', async () => {
+  const content = `<p>${'船到江心，灯灭了。'.repeat(9)}</p>`
+  const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content }))
+  const { store } = await openSeededWorkspace(aPayload({ chapters }))
+  const db = await store.ensureWorkspaceDb()
+  for (const [at, text] of ['船到江心，灯灭了。'.repeat(9), '他下了船。'.repeat(20)].entries())
+    applyStateDelta(db, 'p1', at + 1, readStateDelta({ timeline: { events: ['灯灭', '船沉'] } }), { text })
+  const earlier = [{ id: 'c1' }, { id: 'c2' }, { id: 'c3' }, { summary: '她走了' }]
+  const told = withEvents(db, 'p1', earlier, buildStoryStateContext(db, 'p1'))
+  expect(told.map(({ summary }) => summary || '')).toEqual(['灯灭；船沉', '', '', '她走了'])
 })
 
 it('tells of a character under the name on her card, and also of who has no card', async () => {

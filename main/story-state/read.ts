@@ -15,7 +15,7 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { asRecord, finiteNumber } from '@shared/values'
+import { asRecord, finiteNumber, type UnknownRecord } from '@shared/values'
 import { untoldThreads } from './closed-threads'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
@@ -90,6 +90,24 @@ const toClock = (row: Row): CountdownClock => ({
   status: cellText(row.status),
   urgency: cellText(row.urgency, 'medium'),
 })
+
+/** Chapters that nobody has summed up, with what was read of them as they are. */
+export function withEvents(
+  db: SqliteDatabase,
+  projectId: string,
+  chapters: readonly UnknownRecord[],
+  { untoldChapters }: StoryStateContext,
+): UnknownRecord[] {
+  const changed = new Set<unknown>(untoldChapters.map(({ place }) => place))
+  const read = statement(db, 'SELECT * FROM story_timeline WHERE project_id = ?').all(projectId)
+  const told = new Map(
+    read.map((row) => [row.chapter_id, changed.has(row.chapter_index) ? [] : storedTexts(row.events_json)]),
+  )
+  return chapters.map((chapter) => ({
+    ...chapter,
+    summary: chapter.summary || told.get(cellText(chapter.id))?.join('；'),
+  }))
+}
 
 /** Each character as the last chapter before `beforeChapter` that names it has left it. */
 export function getLatestCharacterStates(db: SqliteDatabase, projectId: string, beforeChapter: number): PresentState[] {

@@ -3,7 +3,6 @@ import { useImageLine } from '@renderer/images/image-line'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import { type AssetKind, type AssetRecord, looksOf } from '@shared/assets/kinds'
-import { isOfFormerStyle } from '@shared/characters/former-style'
 import type { ImageOwner } from '@shared/images/types'
 import { openingChapterOf } from '@shared/visual-style/dated-worldview'
 import { useMessage } from 'naive-ui'
@@ -77,8 +76,6 @@ export function useAssetKit(kind: AssetKind) {
     /** Of the open project, where none is named. */
     records: (projectId = store.selectedProjectId) => recordsIn(projectId),
     recordOf: ({ projectId, entityId }: ImageOwner) => recordsIn(projectId).find(({ id }) => id === entityId),
-    /** Also of a picture that the author has brought himself. */
-    ageOf: (image = '') => (isOfFormerStyle(kind.kind, image, store.visualStyleProfile) ? '换画风前的图' : ''),
     /** Work notes this at its start, and writes there whatever is open by then. */
     ownerOf: (entityId: string, projectId = store.selectedProjectId): ImageOwner => ({
       projectId,

@@ -1,29 +1,40 @@
 import type { AppStore } from '@renderer/store'
-import { describeMoved } from '@renderer/workbench/outline/moved-episodes'
+import { describeMoved, type MoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import { bookOf } from '@shared/chapters/book'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { OutlineItem } from '@shared/outline/types'
+import { isGivenBack } from '@shared/text/title-marks'
 import { isSameValue } from '@shared/values'
 
 /** In a short drama, the outline item that is copied onto this episode whenever the studio opens a text. */
 function itemBehindEpisode(store: AppStore, chapterId: string): OutlineItem | undefined {
   if (store.currentProject?.projectKind !== 'short-drama') return undefined
-  const { itemOf, tellersOf } = bookOf(store)
-  const item = itemOf(store.chapters.find(({ id }) => id === chapterId))
-  const first = item && tellersOf(item.id).find(({ volumeId }) => volumeId === item.volumeId)
+  const item = bookOf(store).itemOf(store.chapters.find(({ id }) => id === chapterId))
+  // A copy has its item, too.
+  const first = store.chapters.find((each) => each.outlineItemId === item?.id && each.volumeId === item.volumeId)
   return first?.id === chapterId ? item : undefined
 }
 
-/** Hands an edit on to the item, which would else undo it: the target, the group, and the plan of an episode without text. */
+/**
+ * Hands an edit on to the item, which would else undo it: the target, the group, and the plan of an episode without text. The
+ * name of one that is given back goes with `giveBack`.
+ */
 export function carryEditToItem(store: AppStore, chapterId: string, item = itemBehindEpisode(store, chapterId)): void {
   const episode = store.chapters.find(({ id }) => id === chapterId)
   if (!item || !episode) return
   const { wordTarget, volumeId } = episode
   const isWritten = store.getChapterWordCount(chapterId) > 0
-  const title = isWritten ? item.title : episode.title
+  const title = isWritten || isGivenBack(item, episode) ? item.title : episode.title
   const summary = isWritten || isPlaceholderSummary(episode.summary) ? item.summary : episode.summary
   const carried = { ...item, title, summary, wordTarget, volumeId }
   if (!isSameValue(carried, item)) store.updateOutlineItem(item.id, { title, summary, wordTarget, volumeId })
+}
+
+/** The number of a copy that is given back to the story may have gone to another episode. */
+export async function giveBack(store: AppStore, chapterId: string, mayMove: MoveQuestion): Promise<void> {
+  const { title = '', volumeId, outlineItemId } = store.chapters.find(({ id }) => id === chapterId) ?? {}
+  const item = store.outlineItems.find((each) => each.id === outlineItemId && isGivenBack(each, { title }))
+  if (item && (await mayMove([{ title, volumeId }]))) store.updateOutlineItem(item.id, { title })
 }
 
 /** What the question before a deletion adds: every item of a short drama gets its episode again, and no number stays free. */

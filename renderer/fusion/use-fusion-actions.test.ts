@@ -1,6 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { changeEpisode } from '@shared/fusion/board'
-import { aDraft, aScript } from '@shared/fusion/testing'
+import { placeAdaptationCard } from '@shared/fusion/placement'
+import { aCard, aDraft, aScript } from '@shared/fusion/testing'
 import { fusionWords } from '@shared/fusion/words'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -57,4 +58,30 @@ test('what a stopped rewriting has left is named before it is gone on with', asy
   const [request] = opened
   expect(request?.range).toMatchObject({ start: 2 })
   expect(request?.material?.({ start: 2, end: 20 })).toContain('第2集至第3集上次没有重写完，这次接着重写。')
+})
+
+test('whoever orders outlines around an episode of his own reads that its card is told nowhere', async () => {
+  const { store, studio, opened, actions } = await openBoard()
+  studio.updateState((board) => placeAdaptationCard(board, aCard('当票', 1, 1)))
+  store.updateChapterContent('<p>她自己写的一集</p>', store.createChapter())
+  studio.takeOver()
+  actions.openBatchRequirement()
+  expect(opened[0]?.material?.({ start: 1, end: 20 })).toContain('第1集用项目里已有的正文')
+})
+
+test('whoever orders scripts reads which texts of his own count as none of them', async () => {
+  const { store, studio, opened, actions } = await openBoard()
+  studio.updateState((board) =>
+    changeEpisode(board, 1, (held) => ({ ...held, draft: aDraft({ title: '第1集：当票' }) })),
+  )
+  const own = store.createChapter()
+  store.updateChapterContent('<p>她自己写的一集</p>', own)
+  const told = () => {
+    studio.takeOver()
+    actions.openScriptBatch()
+    return opened.at(-1)?.material?.({ start: 1, end: 5 })
+  }
+  expect(told()).toContain('“第1集：新分集”算你另写的')
+  store.updateChapter(own, { title: '第1集：当票' })
+  expect(told()).toBe('')
 })

@@ -3,12 +3,15 @@
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
+import { bookOf } from '@shared/chapters/book'
+import type { ChapterRecord } from '@shared/chapters/types'
 import {
   type BoardChange,
   changeGroup,
   episodesWithin,
   findEpisode,
   groupEpisodes,
+  hasAdaptationMaterial,
   hasCleanOutlines,
   hasOwnOutline,
   resolveFusionGroup,
@@ -17,7 +20,9 @@ import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
+import { numberOf, unitNumberOf } from '@shared/outline/next-number'
 import { nameRanges } from '@shared/story-state/prompt-text'
+import { clamp } from '@shared/values'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
 import { asInProject } from './formal-texts'
 import { useGenerationMarks } from './generation/marks'
@@ -74,10 +79,15 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
   watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
+  const namesOf = (episodes: readonly FusionEpisodeSlot[]) =>
+    nameRanges(
+      episodes.map(({ episodeNumber }) => episodeNumber),
+      (number) => `第${number}${words.value.unit}`,
+    )
+
   /** What is there already is written again only after its author has read it. */
   function tellRewritten(wanted: readonly FusionEpisodeSlot[], what: keyof typeof LACKS): string {
-    const there = wanted.filter((slot) => !LACKS[what](slot)).map(({ episodeNumber }) => episodeNumber)
-    const names = nameRanges(there, (number) => `第${number}${words.value.unit}`)
+    const names = namesOf(wanted.filter((slot) => !LACKS[what](slot)))
     return names && `${names}上次没有重写完，这次接着重写。`
   }
 
@@ -92,12 +102,18 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
     const { unit, outlineShort } = words.value
     const skipped = asked.length < all.length ? `已有的${outlineShort}不动，只生成缺的 ${asked.length} ${unit}。` : ''
-    const own = asked.filter(hasOwnOutline).map(({ episodeNumber }) => episodeNumber)
-    const replaced = own.length > 0 ? `第${own.join('、')}${unit}的${outlineShort}是你改过的，会被新的替换。` : ''
+    const own = namesOf(asked.filter(hasOwnOutline))
+    const replaced = own && `${own}的${outlineShort}是你改过的，会被新的替换。`
+    // Only its author knows whether it tells what was planned.
+    const taken = namesOf(
+      all.filter((slot) => slot.appliedAt && !slot.outlineItemId && hasAdaptationMaterial(board, slot.episodeNumber)),
+    )
+    const kept = taken && `${taken}用项目里已有的正文；要是它讲的是别的事，请先把那里的剧情卡拖到后面。`
     const scriptCount = asked.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length
     const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
     return (
       skipped +
+      kept +
       tellRewritten(missing, 'outline') +
       replaced +
       outdated +
@@ -131,6 +147,19 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     })
   }
 
+  /** Nobody else knows whether a text of his own, under another title, is one of these episodes. */
+  function tellOwn(first: number, last: number): string {
+    const isOwn = (chapter: ChapterRecord) =>
+      clamp(numberOf(chapter) ?? 0, first, last) === numberOf(chapter) &&
+      store.getChapterWordCount(chapter.id) > 0 &&
+      !studio.board?.episodes.some(({ chapterId }) => chapterId === chapter.id)
+    const titles = bookOf(store)
+      .unplannedChapters()
+      .filter(isOwn)
+      .map(({ title }) => `“${title}”`)
+    return titles.length > 0 ? `${titles.join('、')}算你另写的。要是写的就是画布上的一集，请先改成同样的标题。` : ''
+  }
+
   function openScriptBatch(group?: FusionEpisodeGroup): void {
     if (!studio.board) return
     const min = group?.startEpisode ?? 1
@@ -145,7 +174,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       action: '生成正文',
       unit: '集',
       range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
-      material: ({ start: first, end }) => tellRewritten(lacking(first, end), 'script'),
+      material: ({ start: first, end }) => tellRewritten(lacking(first, end), 'script') + tellOwn(first, end),
       rewriteQuestion: ({ start: first, end }) =>
         lacking(first, end).length === 0 ? rewriteQuestion(`第${first}-${end}集`, end - first + 1, '正文') : undefined,
       submit: ({ start: first, end, isRewrite }) =>
@@ -229,15 +258,15 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       isWhole(board) ? changeGroup(board, group.id, (held) => ({ ...held, reviewStatus: 'approved' })) : board
     const applied = await applyOutlines(numbers, approve)
     if (applied && isWhole(applied)) messages.success(`${range}已确认并同步。`)
-    if (deleted.length > 0) {
-      const list = deleted.map(({ episodeNumber }) => episodeNumber).join('、')
-      messages.info(`第${list}${unit}在大纲中已删除，没有重新加入；要加回来，请在画布上单独同步。`)
-    }
+    if (deleted.length > 0)
+      messages.info(`${namesOf(deleted)}在大纲中已删除，没有重新加入；要加回来，请在画布上单独同步。`)
   }
 
   async function applySingleEpisode({ episodeNumber }: FusionEpisodeSlot): Promise<void> {
-    if (await applyOutlines([episodeNumber]))
-      messages.success(`第${episodeNumber}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
+    const applied = await applyOutlines([episodeNumber])
+    if (!applied) return
+    const number = unitNumberOf(findEpisode(applied, episodeNumber)?.written?.title ?? '') ?? episodeNumber
+    messages.success(`第${number}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
   }
 
   async function applyScript(episodeNumber: number): Promise<void> {

@@ -72,6 +72,38 @@ test('half of a chapter, one of the author’s own and a notice take no plot fro
   ])
 })
 
+test('what is cut out of a chapter and gets a name of its own tells the plot of that, unless its author says otherwise', async () => {
+  const store = await aBook('novel', 2)
+  const partOf = (sign: string) => Array.from({ length: 40 }, (_, at) => `<p>${sign}船过了第${at}个渡口。</p>`).join('')
+  /** Out of the second chapter into a new one. */
+  function cut(part: string) {
+    store.updateChapter('c2', { content: partOf('灯') + part })
+    store.updateChapterContent(partOf('灯'), 'c2')
+    return store.createChapter('v1')
+  }
+  const last = () => told(store.chapters).at(-1)
+  const half = cut(partOf('火'))
+  store.updateChapterContent(partOf('火'), half)
+  expect(last()).toBe('第3章：验尸 i3')
+  retitle(store, half, '第3章：账房起火')
+  expect(last()).toBe('第3章：账房起火 i2')
+  store.updateChapter(half, { outlineItemId: 'i3' })
+  retitle(store, half, '第3章：火')
+  expect(last()).toBe('第3章：火 i3')
+  // Named before the text is there.
+  const other = cut(partOf('灰'))
+  retitle(store, other, '第4章：灰')
+  store.updateChapterContent(partOf('灰'), other)
+  expect(last()).toBe('第4章：灰 i4')
+  store.createChapter('v1')
+  expect(told(store.chapters).slice(3)).toEqual(['第4章：灰 i2', '第5章：对质 i4'])
+  // The scene that was moved is not all that the chapter tells.
+  const own = cut(partOf('烬'))
+  store.updateChapterContent(`${partOf('烬')}<p>他写下去。</p>`, own)
+  retitle(store, own, '第6章：烬')
+  expect(last()).toBe('第6章：烬 i5')
+})
+
 test('a notice by a name of its own leaves the plot that it was offered, and its number, to the next chapter', async () => {
   const store = await aBook('novel', 2)
   const notice = store.createChapter('v1')
@@ -79,12 +111,26 @@ test('a notice by a name of its own leaves the plot that it was offered, and its
   store.updateChapter(notice, { content: '<p>谢谢大家。</p>' })
   store.createChapter('v1')
   expect(told(store.chapters.slice(2))).toEqual(['说两句心里话 ', '第3章：验尸 i3'])
-  // Of one that tells of somebody, nobody knows.
   const night = store.createChapter('v1')
   retitle(store, night, '夜雨')
-  store.updateChapter(night, { content: '<p>沈砚听着雨。</p>' })
+  // One that was just begun may name nobody yet.
+  for (const text of ['沈砚谢谢大家。', '雨下了一整夜，没有人来。']) {
+    store.updateChapter(night, { content: `<p>${text}</p>` })
+    store.createChapter('v1')
+    expect(told(store.chapters.slice(4, 6))).toEqual(['夜雨 i4', '第5章：出海 i5'])
+  }
+})
+
+test.each([
+  [0, '新书求收藏', ['新书求收藏 ', '第1章：葬礼 i1']],
+  [1, '说两句心里话', ['第1章：葬礼 i1', '说两句心里话 ', '第2章：遗嘱 i2']],
+])('a notice among the first chapters, behind %d of them, leaves their plots to them', async (written, title, all) => {
+  const store = await aBook('novel', written)
+  const notice = store.createChapter('v1')
+  retitle(store, notice, title)
+  store.updateChapter(notice, { content: '<p>谢谢大家。</p>' })
   store.createChapter('v1')
-  expect(told(store.chapters.slice(4))).toEqual(['夜雨 i4', '第5章：出海 i5'])
+  expect(told(store.chapters)).toEqual(all)
 })
 
 test('two planned chapters that exchange their names exchange their plots', async () => {

@@ -95,19 +95,22 @@ export function usePresetChoice() {
     },
   })
 
-  const summary = computed(() => {
-    const profile = store.visualStyleProfile
-    if (!profile)
-      return `还没有统一画风：场景和道具只按统一前缀生成，角色用“${characterCanvasStyleForPrompt(null, undefined, store.characterUnifiedPrefix)?.name}”`
-    const preset = BUILT_IN_VISUAL_STYLE_PRESETS.find(({ id }) => id === profile.presetId)
-    return `${RENDER_MODE_LABELS[profile.renderMode]} · ${preset?.summary ?? profile.name}`
-  })
+  const peopleStyle = computed(() =>
+    characterCanvasStyleForPrompt(store.visualStyleProfile, undefined, store.characterUnifiedPrefix),
+  )
 
   /** People in another medium than everything else are sometimes meant, and more often overlooked. */
   const dissent = computed(() => {
-    const profile = store.visualStyleProfile
-    const style = characterCanvasStyleForPrompt(profile)
+    const [profile, style] = [store.visualStyleProfile, peopleStyle.value]
     return profile && style && style.renderMode !== profile.renderMode ? `角色图片另用“${style.name}”` : ''
+  })
+
+  const summary = computed(() => {
+    const profile = store.visualStyleProfile
+    const people = `角色用“${peopleStyle.value?.name}”`
+    if (!profile) return `还没有统一画风：场景和道具只按统一前缀生成，${people}`
+    const preset = BUILT_IN_VISUAL_STYLE_PRESETS.find(({ id }) => id === profile.presetId)
+    return `${dissent.value ? '' : `${people} · `}${RENDER_MODE_LABELS[profile.renderMode]} · ${preset?.summary ?? profile.name}`
   })
 
   return { selectedPreset, summary, dissent }

@@ -2,6 +2,7 @@
 import { findChapterPlaces } from '../reference-library/chapter-places'
 import { fnv1aHex } from '../text/fingerprint'
 import { isNamedUnitHeading } from '../text/headings'
+import { PIECES, piecesOf } from '../text/pieces'
 import { parseUnitNumberToken } from '../text/unit-numbers'
 import { findUnitTitle } from '../text/unit-titles'
 
@@ -14,8 +15,6 @@ export interface AdaptationChapter {
   endOffset: number
 }
 
-/** As much as one request reads: an ordinary chapter whole. */
-export const PIECE_LENGTH = 6000
 // A match begins with the first blank line above its heading. Tried from each, thousands of them would take minutes.
 const HEADING =
   /(?<!^[^\S\r\n]*[\r\n])^\s*(?:#{1,6}\s*)?第\s*([\d０-９零〇一二两兩三四五六七八九十百千万萬]+)\s*[章节回卷部].{0,80}$/gm
@@ -44,11 +43,12 @@ export function buildAdaptationChapterIndex(source: string): AdaptationChapter[]
   }
   const headings = [...text.matchAll(HEADING)]
   if (headings.length < 2) {
-    return Array.from({ length: Math.max(1, Math.ceil(text.length / PIECE_LENGTH)) }, (_, index) => ({
+    const length = PIECES.maxCharacters
+    return Array.from({ length: Math.max(1, Math.ceil(text.length / length)) }, (_, index) => ({
       id: `chunk-${index + 1}`,
       number: index + 1,
       title: `原文分块 ${index + 1}`,
-      ...stretch(index * PIECE_LENGTH, Math.min(text.length, (index + 1) * PIECE_LENGTH)),
+      ...stretch(index * length, Math.min(text.length, (index + 1) * length)),
     }))
   }
   return headings.map((heading, index) => {
@@ -62,11 +62,12 @@ export function buildAdaptationChapterIndex(source: string): AdaptationChapter[]
   })
 }
 
-/** The requests that read the whole text. */
-export const countReadings = (source: string): number =>
+/** The requests that read the whole text, join the names in it, and sum up each of its `topics`. */
+export const countReadings = (source: string, topics: number): number =>
   buildAdaptationChapterIndex(source).reduce(
-    (sum, chapter) => sum + Math.ceil(chapter.characterCount / PIECE_LENGTH),
-    0,
+    (sum, { startOffset, endOffset }) =>
+      sum + piecesOf(withLineFeeds(source).slice(startOffset, endOffset), PIECES).length,
+    1 + topics,
   )
 
 /** 第二卷 第一章 heads a chapter. */

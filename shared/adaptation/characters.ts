@@ -10,6 +10,7 @@ import {
   recordList,
   scalarText,
   scalarTextList,
+  textFields,
 } from '../values'
 import { completeEvidenceRefs } from './draft-values'
 import type { AdaptationCharacter, AdaptationMergeSuggestion, AdaptationRelationship } from './run-types'
@@ -45,10 +46,7 @@ export function characterFinder<T extends Pick<AdaptationCharacter, 'id' | 'name
 function normalizeMergeSuggestion(value: unknown): AdaptationMergeSuggestion {
   const suggestion = asRecord(value)
   return {
-    targetCharacterId: scalarText(suggestion.targetCharacterId),
-    sharedFunction: scalarText(suggestion.sharedFunction),
-    reason: scalarText(suggestion.reason),
-    mergePlan: scalarText(suggestion.mergePlan),
+    ...textFields(suggestion, 'targetCharacterId', 'sharedFunction', 'reason', 'mergePlan'),
     risk: choice(suggestion.risk, ['low', 'medium', 'high'], 'medium'),
     confidence: clampedNumber(suggestion.confidence, 0, 1, 0),
     affectedCardIds: idTextList(suggestion.affectedCardIds),
@@ -65,14 +63,10 @@ export function normalizeCharacter(value: unknown, position: number): Adaptation
     id: scalarText(character.id) || `character-${position + 1}`,
     name: scalarText(character.name ?? character.title) || `角色 ${position + 1}`,
     aliases: scalarTextList(character.aliases),
-    gender: scalarText(character.gender),
-    age: scalarText(character.age),
+    ...textFields(character, 'gender', 'age'),
     identity: PLACEHOLDER_IDENTITIES.includes(identity) ? '' : identity,
     socialStatus: scalarText(character.socialStatus ?? character.statusPosition),
-    background: scalarText(character.background),
-    personality: scalarText(character.personality),
-    goal: scalarText(character.goal),
-    fearOrWeakness: scalarText(character.fearOrWeakness),
+    ...textFields(character, 'background', 'personality', 'goal', 'fearOrWeakness'),
     relationshipIds: scalarTextList(character.relationshipIds),
     stageIds: scalarTextList(character.stageIds),
     firstAppearanceChapter,
@@ -81,11 +75,7 @@ export function normalizeCharacter(value: unknown, position: number): Adaptation
     mergeCandidates: scalarTextList(character.mergeCandidates),
     mergeReason: scalarText(character.mergeReason),
     mergeConfidence: clampedNumber(character.mergeConfidence, 0, 1, 0),
-    mergePlan: scalarText(character.mergePlan),
-    mergeRisk: scalarText(character.mergeRisk),
-    dramaticFunction: scalarText(character.dramaticFunction),
-    protagonistImpact: scalarText(character.protagonistImpact),
-    participationSummary: scalarText(character.participationSummary),
+    ...textFields(character, 'mergePlan', 'mergeRisk', 'dramaticFunction', 'protagonistImpact', 'participationSummary'),
     totalCardCount: count(character.totalCardCount),
     mainlineCardCount: count(character.mainlineCardCount),
     keyPlotCardIds: scalarTextList(character.keyPlotCardIds),
@@ -113,10 +103,7 @@ export function normalizeRelationship(value: unknown, position: number): Adaptat
   const relationship = asRecord(value)
   return {
     id: scalarText(relationship.id) || `relationship-${position + 1}`,
-    fromCharacterId: scalarText(relationship.fromCharacterId),
-    toCharacterId: scalarText(relationship.toCharacterId),
-    type: scalarText(relationship.type),
-    description: scalarText(relationship.description),
+    ...textFields(relationship, 'fromCharacterId', 'toCharacterId', 'type', 'description'),
     intensity: clampedNumber(relationship.intensity, 0, 100, 50),
     stageIds: scalarTextList(relationship.stageIds),
     evidenceRefs: completeEvidenceRefs(relationship.evidenceRefs),

@@ -9,6 +9,7 @@ import {
   recordList,
   scalarText,
   scalarTextList,
+  textFields,
   type UnknownRecord,
 } from '../values'
 import { evidenceRefs } from './draft-values'
@@ -50,15 +51,11 @@ export function normalizeStageCandidate(value: unknown, position: number): Adapt
     sourceChapterStart,
     sourceChapterEnd: ordinal(stage.sourceChapterEnd, sourceChapterStart),
     ...targetRangeOf(stage),
-    startState: scalarText(stage.startState),
-    endState: scalarText(stage.endState),
+    ...textFields(stage, 'startState', 'endState'),
     goal,
-    obstacle: scalarText(stage.obstacle),
-    personality: scalarText(stage.personality),
-    emotionalNeed: scalarText(stage.emotionalNeed),
+    ...textFields(stage, 'obstacle', 'personality', 'emotionalNeed'),
     turningPoint,
-    stagePayoff: scalarText(stage.stagePayoff),
-    transitionHook: scalarText(stage.transitionHook),
+    ...textFields(stage, 'stagePayoff', 'transitionHook'),
     protagonistEvents: Array.isArray(stage.protagonistEvents)
       ? scalarTextList(stage.protagonistEvents)
       : [goal || turningPoint].filter(Boolean),

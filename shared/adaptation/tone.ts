@@ -1,5 +1,5 @@
 // The tone of a whole book, and what is remembered of it in later passes.
-import { asRecord, choice, clampedNumber, isRecord, scalarText, scalarTextList } from '../values'
+import { asRecord, choice, clampedNumber, isRecord, scalarText, scalarTextList, textFields } from '../values'
 import { completeEvidenceRefs } from './draft-values'
 import { ADAPTATION_ITEM_STATUSES, type AdaptationBookUnderstanding, type AdaptationToneProfile } from './run-types'
 import { ordinal } from './stages'
@@ -9,14 +9,9 @@ const level = (value: unknown) => clampedNumber(value, 0, 100, 0)
 export function normalizeToneProfile(value: unknown): AdaptationToneProfile | undefined {
   if (!isRecord(value)) return undefined
   return {
-    coreTone: scalarText(value.coreTone),
-    genrePromise: scalarText(value.genrePromise),
-    audiencePromise: scalarText(value.audiencePromise),
+    ...textFields(value, 'coreTone', 'genrePromise', 'audiencePromise'),
     emotionalPalette: scalarTextList(value.emotionalPalette),
-    narrativeVoice: scalarText(value.narrativeVoice),
-    pacing: scalarText(value.pacing),
-    conflictTemperature: scalarText(value.conflictTemperature),
-    dialogueStyle: scalarText(value.dialogueStyle),
+    ...textFields(value, 'narrativeVoice', 'pacing', 'conflictTemperature', 'dialogueStyle'),
     humorLevel: level(value.humorLevel),
     romanceLevel: level(value.romanceLevel),
     darknessLevel: level(value.darknessLevel),
@@ -54,8 +49,7 @@ export function normalizeBookUnderstanding(value: unknown): AdaptationBookUnders
     wholeBookSummary,
     majorStoryLines: scalarTextList(book.majorStoryLines, 8),
     keyTurningPoints: scalarTextList(book.keyTurningPoints, 12),
-    protagonistArc: scalarText(book.protagonistArc),
-    coverageNote: scalarText(book.coverageNote),
+    ...textFields(book, 'protagonistArc', 'coverageNote'),
     evidenceRefs,
     version: ordinal(book.version),
     status: choice(book.status, ADAPTATION_ITEM_STATUSES, 'candidate'),

@@ -53,8 +53,6 @@ export const vqCanvasAssetReferenceSchema = z.strictObject({
   category: z.enum(['character', 'scene', 'prop', 'other']).optional(),
   /** The entities whose records use the file. */
   graphEntityIds: z.array(scopedId).max(MAX_ASSET_ENTITY_IDS).optional(),
-  /** The picture was there before the project got its present style. */
-  isOfFormerStyle: z.literal(true).optional(),
   characterAppearances: z.array(characterAppearanceSchema).max(MAX_MANAGED_ASSETS).optional(),
   label: label.default(''),
   searchAliases: z.array(z.string().trim().min(1).max(512)).max(MAX_SEARCH_ALIASES).optional(),

@@ -4,6 +4,7 @@ import { followNumber } from '@shared/outline/moved-numbers'
 import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
+import { isGivenBack } from '@shared/text/title-marks'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type Book, bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
@@ -83,7 +84,8 @@ export function followItems(
     if (!former || (!isPlaced && !isNumbered)) continue
     for (const chapter of chapters) {
       if (chapter.outlineItemId !== item.id || chapter.volumeId !== former.volumeId) continue
-      const title = isNumbered ? followNumber(chapter.title, former.title, item.title) : chapter.title
+      const numbered = isNumbered ? followNumber(chapter.title, former.title, item.title) : chapter.title
+      const title = isGivenBack(former, item) ? item.title : numbered
       const followed = { ...retitled(chapter, title), volumeId: item.volumeId }
       // Another number is no other place: its author may have put the episode elsewhere than its item.
       const others = placed.filter(({ id }) => id !== chapter.id)

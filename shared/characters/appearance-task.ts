@@ -16,7 +16,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
-import { asRecord, scalarTextList } from '@shared/values'
+import { asRecord, scalarTextList, textFields } from '@shared/values'
 import {
   CHARACTER_APPEARANCE_REFERENCE_EXAMPLE,
   CHARACTER_HIGH_DETAIL_VISUAL_SPEC_PROMPT,
@@ -114,8 +114,7 @@ function characterLines(context: Context): string {
 
 function levelBlock(context: Context): string {
   const { level, reason } = resolveCharacterAppearanceAttractivenessLevel({
-    characterRole: textOf(context.characterRole),
-    characterDescription: textOf(context.characterDescription),
+    ...textFields(context, 'characterRole', 'characterDescription'),
     characterTags: scalarTextList(context.characterTags),
     userAppearanceRequirement: textOf(context.userAppearanceRequirement),
   })

@@ -64,6 +64,8 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
     board.episodes.filter(hasOutline).flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]),
   )
 
+  const isFree = (unit?: Unit) => unit && [unit.item, unit.chapter].every((each) => !each || !known.has(each.id))
+
   function taken(slot: FusionEpisodeSlot, unit: Unit | undefined): FusionEpisodeSlot {
     const { item, chapter } = unit ?? {}
     const isOwn = hasOutline(slot)
@@ -80,9 +82,8 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
   let shift = 0
   const episodes = board.episodes.map((slot) => {
     const name = hasOutline(slot) && slot.draft ? ownNameOf(slot.draft) : ''
-    const unit = named?.get(name) ?? units?.get(String(slot.episodeNumber + shift))
-    const isFree = [unit?.item, unit?.chapter].every((each) => !each || !known.has(each.id))
-    const present = taken(slot, isFree ? unit : undefined)
+    const unit = [named?.get(name), units?.get(String(slot.episodeNumber + shift))].find(isFree)
+    const present = taken(slot, unit)
     const number = unitNumberOf(itemOf(present)?.title ?? '')
     if (number) shift = number - slot.episodeNumber
     return isSameValue(present, slot) ? slot : present

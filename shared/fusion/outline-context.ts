@@ -12,6 +12,7 @@ import {
   compactFusionOutlineRelationships,
   compactFusionOutlineStages,
   compactFusionPreviousEpisodes,
+  endOfPlots,
   playedStages,
 } from './prompt-material'
 import { compactEpisodeOutline, compactSource, returningFirst } from './script-context'
@@ -130,7 +131,7 @@ function projectMaterial(
     projectKind: board.projectKind,
     adaptationMode: board.adaptationMode,
     targetPlatform: board.targetPlatform,
-    targetEpisodeCount: board.targetEpisodeCount,
+    ...endOfPlots(board, range[1]),
     dramaMode: board.dramaMode,
     adaptationStageContract: stages,
     adaptationRelationshipLedger: compactFusionOutlineRelationships(

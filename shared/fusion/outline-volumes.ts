@@ -1,4 +1,5 @@
 import { buildVolumeOutlineCollection } from '@shared/outline/collection'
+import { unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { unitWordsOf } from '@shared/text/unit-words'
@@ -38,8 +39,16 @@ interface Plan {
   fusionWorkspace?: FusionWorkspaceState | null
 }
 
-/** As a request tells it: a collection of plots says what the plan says now. */
-export function toldVolume(volume: OutlineVolume, { outlineItems, fusionWorkspace: board }: Plan): OutlineVolume {
+/** How many episodes are planned in a group that has all that it was to have, or by now more. */
+export function countWhenPlanned({ id, wordTarget }: OutlineVolume, items: readonly OutlineItem[]): number | undefined {
+  const count = unitNumbers(items.filter(({ volumeId }) => volumeId === id)).length
+  return /^\d+集$/.test(wordTarget) && count >= Number.parseInt(wordTarget, 10) ? count : undefined
+}
+
+/** As a request tells it: its episodes are counted, and a collection of plots says what the plan says now. */
+export function toldVolume(held: OutlineVolume, { outlineItems, fusionWorkspace: board }: Plan): OutlineVolume {
+  const count = countWhenPlanned(held, outlineItems)
+  const volume = count ? { ...held, wordTarget: `${count}集` } : held
   if (!isCollection(volume, board)) return volume
   return { ...volume, summary: buildVolumeOutlineCollection(volume, outlineItems, unitWordsOf(board?.projectKind)) }
 }

@@ -10,7 +10,7 @@ import {
   staleGroup,
   withoutSource,
 } from './board'
-import { playedIn } from './source-material'
+import { playedIn, sourcesOfEpisodes } from './source-material'
 import { emptyAllocationPlan } from './state'
 import type { FusionEpisodeGroup, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
@@ -37,10 +37,8 @@ export function rebaseAdaptationRange(block: EpisodeRange, targetStart: unknown,
   return { startUnit, endUnit: Math.min(count, startUnit + length - 1) }
 }
 
-export const placedCards = ({ groups, episodes }: FusionWorkspaceState, cardId: string): FusionSourceSnapshot[] =>
-  [...groups.flatMap((group) => group.macroSources), ...episodes.flatMap((episode) => episode.sourceBlocks)].filter(
-    (source) => source.cardId === cardId,
-  )
+export const placedCards = (board: FusionWorkspaceState, id: string): FusionSourceSnapshot[] =>
+  sourcesOfEpisodes(board, 0, Infinity).filter(({ cardId }) => cardId === id)
 
 /** The card with its whole range; its copies in episodes cover one episode each. */
 export function findAdaptationCard(board: FusionWorkspaceState, cardId: string): FusionSourceSnapshot | undefined {

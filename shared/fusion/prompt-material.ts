@@ -7,6 +7,7 @@ import { pickFields, spreadSample, uniqueBy } from '@shared/values'
 import { compactExcerpt, compactFields, compactTail, compactText } from './compact'
 import { isWritten } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
+import { placedSourceIds, sourcesOfEpisodes } from './source-material'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from './types'
 
 const EVIDENCE_CHAR_BUDGET = 12_000
@@ -37,6 +38,16 @@ export function playedStages({ adaptationStageContract: stages, groups }: Fusion
   const isLeft = ({ targetEpisodeStart: start, targetEpisodeEnd: end }: AdaptationStage, at: number) =>
     played[at]!.targetEpisodeStart < start || played[at]!.targetEpisodeEnd > end
   return stages.some(isLeft) ? played : stages
+}
+
+/** How far the work goes, as a request for the episodes up to `last` is told it. An adapted book ends with its last card. */
+export function endOfPlots(board: FusionWorkspaceState, last: number) {
+  const { adaptationRunId, targetEpisodeCount, stagedSources, episodes } = board
+  const placed = placedSourceIds(board)
+  const isAllPlaced = placed.size > 0 && stagedSources.every(({ id }) => placed.has(id))
+  const isPlannedBehind = episodes.some(({ episodeNumber, draft }) => episodeNumber > last && draft)
+  const left = sourcesOfEpisodes(board, last + 1, targetEpisodeCount)
+  return { targetEpisodeCount, endsPlots: !!adaptationRunId && isAllPlaced && !isPlannedBehind && left.length === 0 }
 }
 
 /** The stage of the episode; at its first and last episode also the stage beyond. */

@@ -14,7 +14,7 @@ import { findEpisode } from './board'
 import { compactExcerpt, compactFields, compactTail, compactText, compactTexts } from './compact'
 import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
-import { compactFusionEvidenceForPrompt, compactFusionOutlineStages, playedStages } from './prompt-material'
+import { compactFusionEvidenceForPrompt, compactFusionOutlineStages, endOfPlots, playedStages } from './prompt-material'
 import { type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
 import type { FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
@@ -301,6 +301,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     targetPlatform: board.targetPlatform,
     dramaMode: board.dramaMode,
     episodeNumber,
+    ...endOfPlots(board, episodeNumber),
     adaptationStageContract: stages,
     adaptationCharacterLedger: compactCharacters(characters),
     adaptationRelationshipLedger: compactRelationships(board.adaptationRelationshipLedger, characterIds, stageIds),

@@ -96,12 +96,8 @@ export function sourcesOfEpisodes(board: FusionWorkspaceState, start: number, en
   return uniqueBy(blocks, ({ id }) => id)
 }
 
-export const placedSourceIds = ({ groups, episodes }: FusionWorkspaceState): ReadonlySet<string> =>
-  new Set(
-    [...groups.flatMap((group) => group.macroSources), ...episodes.flatMap((slot) => slot.sourceBlocks)].map(
-      ({ id }) => id,
-    ),
-  )
+export const placedSourceIds = (board: FusionWorkspaceState): ReadonlySet<string> =>
+  new Set(sourcesOfEpisodes(board, 0, Infinity).map(({ id }) => id))
 
 export const rangeKey = ({ start, end }: ChapterRange): string => `${start}-${end}`
 

@@ -23,7 +23,7 @@ export interface FusionSourceSnapshot {
   endUnit: number
   content: string
   cardId?: string
-  /** The fingerprint of what it said in the adaptation. Older cards do not know it. */
+  /** The fingerprint of what the adaptation said when its author last decided. Older cards do not know it. */
   takenAs?: string
   stageId?: string
   reuseMode?: string

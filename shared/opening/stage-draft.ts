@@ -1,4 +1,4 @@
-import { asRecord, isRecord, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { asRecord, isRecord, scalarText, scalarTextList, textFields, type UnknownRecord } from '@shared/values'
 
 export const DEFAULT_CONFIRMATION_QUESTION = '这个阶段是否可以确认？'
 
@@ -18,9 +18,7 @@ export interface OpeningStageDraft {
 export function readOpeningStageDraft(value: unknown): OpeningStageDraft {
   const { structuredPatch: patch, ...draft } = asRecord(value)
   return {
-    stageId: scalarText(draft.stageId),
-    title: scalarText(draft.title),
-    draftMarkdown: scalarText(draft.draftMarkdown),
+    ...textFields(draft, 'stageId', 'title', 'draftMarkdown'),
     structuredPatch: isRecord(patch) || Array.isArray(patch) ? patch : undefined,
     confirmationQuestion: scalarText(draft.confirmationQuestion),
     revisionFocus: scalarTextList(draft.revisionFocus),

@@ -1,4 +1,4 @@
-import { asRecord, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { asRecord, recordList, scalarTextList, textFields, type UnknownRecord } from '@shared/values'
 import { normalizeSceneArtDirection } from '@shared/visual-style/scene-art-direction'
 import type { SceneBlueprintSpace, SceneFamilySpatialBlueprint } from './types'
 
@@ -10,10 +10,7 @@ export const SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE =
 
 function normalizeSpace(stored: UnknownRecord): SceneBlueprintSpace {
   return {
-    id: scalarText(stored.id),
-    name: scalarText(stored.name),
-    role: scalarText(stored.role),
-    position: scalarText(stored.position),
+    ...textFields(stored, 'id', 'name', 'role', 'position'),
     connectedTo: scalarTextList(stored.connectedTo),
     entrances: scalarTextList(stored.entrances),
     keyProps: scalarTextList(stored.keyProps),
@@ -28,9 +25,7 @@ export function normalizeSceneFamilySpatialBlueprint(value?: unknown): SceneFami
   return {
     ...(artDirection ? { artDirection } : {}),
     referenceStyleMode: stored.referenceStyleMode === 'reference-only' ? 'reference-only' : 'standard',
-    layoutPrompt: scalarText(stored.layoutPrompt),
-    spatialRules: scalarText(stored.spatialRules),
-    materialContinuityRules: scalarText(stored.materialContinuityRules),
+    ...textFields(stored, 'layoutPrompt', 'spatialRules', 'materialContinuityRules'),
     blueprintImages: [],
     cleanBlueprintImages: [],
     spaces: recordList(stored.spaces)

@@ -6,6 +6,7 @@ import {
   numberInRange,
   recordList,
   scalarText,
+  textFields,
   trimmedText,
   type UnknownRecord,
 } from '@shared/values'
@@ -53,10 +54,7 @@ function storedTimeout(stored: UnknownRecord): number | undefined {
 function normalizeStoredAiProfile(profile: UnknownRecord): AiProfile {
   const model = scalarText(profile.model)
   return dropUndefined({
-    id: scalarText(profile.id),
-    name: scalarText(profile.name),
-    provider: scalarText(profile.provider),
-    baseUrl: scalarText(profile.baseUrl),
+    ...textFields(profile, 'id', 'name', 'provider', 'baseUrl'),
     apiKey: '',
     model,
     modelSelectionMode: selectionMode(profile.modelSelectionMode, model),

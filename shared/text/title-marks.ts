@@ -15,6 +15,10 @@ export const humanizedTitle = (title: string) => title + HUMANIZED
 /** Of a document or a version. Which chapters are copies, `chaptersOfBook` alone tells. */
 export const isConflictCopy = ({ title }: Titled & { outlineItemId?: never }) => title.includes(COPY)
 
+/** Whether its author has taken the mark away. What was kept of a deleted episode takes no number until then. */
+export const isGivenBack = (held: Titled, next: Titled) =>
+  isConflictCopy({ title: held.title }) && !isConflictCopy({ title: next.title })
+
 /** Whether a version holds the de-AI text. Of an older one only its title says so. */
 export const isHumanizedVersion = ({ isHumanized, title }: Titled & { isHumanized?: boolean }) =>
   isHumanized ?? title.endsWith(HUMANIZED)

@@ -29,23 +29,26 @@ const TO_READERS =
 /** In characters. Of the pieces of a story that are longer, one in seven names none of its three main characters. */
 const LONGEST_NOTICE = 500
 
+/** In a text; a story that has just begun may name nobody yet. */
+const SPEAKS_TO_READERS = new RegExp(`${TO_READERS.source}|大家|各位|读者|书友|[感谢]谢|作者|本书|收藏|书架`)
+
 const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
 
 /**
  * What stands beside the story among numbered chapters: 求月票 is a notice to the readers, and 【番外】 or IF线 tells something
  * else. Where most have no number, 请假三天 is a chapter, and so is 第90章 番外. Whoever has the text knows a notice by that, too:
- * it is short, and tells of nobody whom the book knows.
+ * it is short, speaks to them, and tells of nobody whom the book knows.
  */
 export function createAsideTests(titles: readonly string[]) {
   const unnumbered = titles.filter((title) => !readUnitTitle(title))
   const ofStory = unnumbered.filter((title) => !TO_READERS.test(title) && !SIDE_STORY.test(title))
-  const isNumbered = titles.length - unnumbered.length > ofStory.length
+  const isNumbered = titles.length - unnumbered.length >= ofStory.length
   const standsOut = (title: string) => isNumbered && !readUnitTitle(title)
   const isSideStory = (title: string) => standsOut(title) && SIDE_STORY.test(title)
-  const isShort = (text: string) => text !== '' && text.length < LONGEST_NOTICE
+  const isAddress = (text: string) => text.length < LONGEST_NOTICE && SPEAKS_TO_READERS.test(text)
   const isNotice = (title: string, text = '', tellsStory = () => true) =>
     standsOut(title) &&
-    (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isShort(text) && !tellsStory()))
+    (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isAddress(text) && !tellsStory()))
   return { isNotice, isSideStory }
 }
 

@@ -2,9 +2,11 @@
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { leavingTitle, underHeadingOf } from '@shared/chapters/heading'
 import type { ProjectKind } from '@shared/projects/types'
+import { readSceneHeading } from '@shared/screenplay/scene-heading'
 import { withoutIndents } from '@shared/text/editor-html'
 import { withoutOuterBlankLines } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { findUnitTitle } from '@shared/text/unit-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { indentParagraphs, leavingText } from './leaving-text'
 import type { BookExportVersion } from './types'
@@ -71,14 +73,41 @@ function isIndented(lines: readonly string[]): boolean {
   return paragraphs.filter((line) => indentParagraphs(line) !== line).length < paragraphs.length / 2
 }
 
+const NAME = '(?:[^\\t\\n]{0,30}[^。\\t\\n])?$'
 const ADDED_TITLE = new RegExp(
-  `(?:\\n+${CHAPTER_END})?\\n+(?<!^## .*\\n+)(?=## |第\\s*${NUMBER}\\s*[章回](?:[^\\t\\n]{0,30}[^。\\t\\n])?$)`,
+  `(?:\\n+${CHAPTER_END})?\\n+(?<!^## .*\\n+)(?=## |第\\s*${NUMBER}\\s*[章回]${NAME})`,
   'm',
 )
 
 /** Who sets a chapter between others may leave out the row of dashes. Its title stands at the margin, unlike the story. */
 const splitAtTitles = (block: string): string[] =>
   isIndented(block.split('\n')) ? block.trim().split(ADDED_TITLE) : [block]
+
+/** Its title stands below a row of dashes, or is set apart in a script that has no empty lines between its own. */
+const EPISODE_START = new RegExp(
+  [
+    `\\n(?<!\\n\\n)(?:(\\n*${CHAPTER_END}\\n+|(?<=.\\n.+\\n)\\n+(?=(?:## .*\\n+)?.+\\n\\n+.+\\n+(?!${CHAPTER_END}).))|\\n*)`,
+    `((?:## .*\\n+)?第\\s*${NUMBER}\\s*集${NAME})(?=\\n+(.*))`,
+  ].join(''),
+  'gm',
+)
+
+/**
+ * The text with the rows of dashes that it lacks between episodes. All of a script stands at the margin, also what a
+ * television says (第9集：他是谁？), so an added episode goes on with the numbers, and if nothing parts it from the one
+ * before, its first scene stands right below its title.
+ */
+function withEpisodeEnds(text: string): string {
+  let last: number | undefined
+  return text.replace(EPISODE_START, (start: string, gap = '', title: string, below: string) => {
+    const { number = 0 } = findUnitTitle(title, '集') ?? {}
+    const { number: scene = '' } = readSceneHeading(below.normalize('NFKC')) ?? {}
+    const isParted = gap ? !scene.startsWith(`${number - 1}-`) : /^(?:\d+-)?[1一]$/.test(scene)
+    const isAdded = isParted && (number === last || number - 1 === last)
+    if (isAdded || last === undefined || gap.includes(CHAPTER_END)) last = number
+    return isAdded || gap.includes(CHAPTER_END) ? `\n\n${CHAPTER_END}\n\n${title}` : start
+  })
+}
 
 /**
  * The chapters of a file that `buildBookExportText` wrote, whatever their titles and first words are; `rest` is what
@@ -88,7 +117,8 @@ export function readBookExportText(text: string) {
   const head = FILE_HEAD.exec(text)?.[0]
   if (!head) return undefined
   let volumeTitle: string | undefined
-  const blocks = text.slice(head.length).split(CHAPTER_ENDS)
+  const end = Math.max(text.lastIndexOf(CHAPTER_END), head.length)
+  const blocks = (withEpisodeEnds(text.slice(head.length, end)) + text.slice(end)).split(CHAPTER_ENDS)
   const rest = (blocks.pop() ?? '').trim()
   const chapters = blocks.flatMap(splitAtTitles).flatMap((block) => {
     const [title = '', ...lines] = block

@@ -318,6 +318,35 @@ test('an exported book comes back as its chapters without its empty lines, and w
   for (const lost of [/\n(?=\n)/g, /-{48}\n*/g]) expect(parseTextUnits(text.replace(lost, ''), 'novel')).toEqual(units)
 })
 
+test('an episode that is typed into an exported drama comes back as one, and what is said or shown on a screen as text', () => {
+  const scriptOf = (at: number) =>
+    `${at}-1 渡口 日 外\n△电视亮着。\n第${at + 1}集：他是谁？\n△字幕。\n\n第${at + 1}集\n\n${at}-2 江上 夜 外\n林晚：走。`
+  const chapters = [7, 8, 9, 10].map((at) => {
+    const volumeId = at < 9 ? 'v1' : 'v2'
+    return { title: `第${at}集：夜航${at}`, content: serializePlainTextToHtml(scriptOf(at)), volumeId }
+  })
+  const volumes = ['v1', 'v2'].map((id) => ({ id, title: id }))
+  const book = { projectTitle: '灯船', projectKind: 'short-drama', version: 'original', volumes, chapters } as const
+  const text = buildBookExportText(book)
+  const titlesOf = (file: string) => parseTextUnits(file, 'short-drama').map(({ title }) => title)
+  const titles = chapters.map(({ title }) => title)
+  expect(parseTextUnits(text, 'short-drama').map(({ content }) => content)).toEqual([7, 8, 9, 10].map(scriptOf))
+  const bare = text.replace(/\n(?=\n)/g, '')
+  expect(titlesOf(bare)).toEqual(titles)
+  expect(parseTextUnits(bare, 'short-drama').map(({ volumeTitle }) => volumeTitle)).toEqual(['v1', 'v1', 'v2', 'v2'])
+  const row = '-'.repeat(48)
+  const end = text.indexOf(row, text.indexOf(titles[1] ?? ''))
+  const [before, after] = [text.slice(0, end), text.slice(end + row.length)]
+  const withAdded = titles.toSpliced(2, 0, '第9集：插入')
+  const added = ['\n9-1 门外 日 外\n林晚：谁？', '9-1 门外 日 外\n\n林晚：谁？', '\n林晚：谁？\n\n沈砚：我。'].map(
+    (script) => `第9集：插入\n${script}\n`,
+  )
+  for (const episode of added) {
+    expect(titlesOf(`${before}${episode}\n${row}${after}`)).toEqual(withAdded)
+    expect(titlesOf(`${before}${row}\n\n${episode}${after}`)).toEqual(withAdded)
+  }
+})
+
 test('an outline that is a table has a unit in each row', () => {
   const rows = [
     '| **第一卷 风起** | | | |',
@@ -535,6 +564,24 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
       ['第一卷 渡口', '第2章：雾港', '1) 顾长歌拦住她。'],
       ['第二卷 海上', '第1章：对质', '第1章：对质'],
     ],
+  ],
+  [
+    'numbers in brackets, and those of beats',
+    '一、主要人物\n（一）林晚\n（二）顾长歌\n二、正文\n（一）夜航\n1. 账本缺页。\n2. 林晚追查。\n（二）雾港',
+    [
+      [
+        '导入章节大纲',
+        '第1章：夜航',
+        '1. 账本缺页。\n2. 林晚追查。',
+        '一、主要人物\n（一）林晚\n（二）顾长歌\n二、正文',
+      ],
+      ['导入章节大纲', '第2章：雾港', '第2章：雾港'],
+    ],
+  ],
+  [
+    'parts with numbers in brackets',
+    '（一）故事背景\n渡口。\n（二）故事梗概\n她走了。',
+    [['导入章节大纲', '第1章：导入大纲', '（一）故事背景\n渡口。\n（二）故事梗概\n她走了。']],
   ],
   [
     'numbers of people, too',

@@ -6,6 +6,10 @@ export function scalarText(value: unknown, max?: number): string {
   return trimmedText(typeof value === 'number' && Number.isFinite(value) ? String(value) : value, max)
 }
 
+/** These members of a record, each as such a text. */
+export const textFields = <Name extends string>(stored: UnknownRecord, ...names: Name[]) =>
+  Object.fromEntries(names.map((name) => [name, scalarText(stored[name])])) as Record<Name, string>
+
 /** Trimmed and cut, and without NUL, which no incremental save accepts. */
 export function savableText(value: unknown, max: number): string {
   return trimmedText(asText(value).replaceAll('\0', ''), max)

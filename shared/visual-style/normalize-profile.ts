@@ -52,10 +52,6 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
   const characterCanvasStyle = normalizeCanvasStyle(asRecord(value.characterCanvasStyle))
   const projectPalette = normalizeProjectPalette(asRecord(value.projectPalette))
   const ownTexts = trimmedList(value.ownTexts)
-  const formerPictures = Object.entries(asRecord(value.formerPictures)).map(([style, marks]) => [
-    style,
-    trimmedList(marks),
-  ])
   const downstream = asRecord(value.downstream)
 
   return {
@@ -73,7 +69,6 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
     propPrompt: cleanText(value.propPrompt, fallback.propPrompt),
     ...(ownTexts.length > 0 && { ownTexts }),
     ...(projectPalette && { projectPalette }),
-    ...(formerPictures.length > 0 && { formerPictures: Object.fromEntries(formerPictures) }),
     references: asList(value.references).flatMap((entry) => normalizeReference(entry) ?? []),
     downstream: {
       materialWorkflow: choice(downstream.materialWorkflow, MATERIAL_WORKFLOWS, fallback.downstream.materialWorkflow),

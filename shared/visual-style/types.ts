@@ -166,8 +166,6 @@ export interface VisualStyleProfile {
   /** Those of the texts that the author has written himself. An analysis asks before it replaces them. */
   ownTexts?: string[]
   projectPalette?: VisualStyleProjectPalette
-  /** By the mark of an earlier style, those of the pictures that were there when another took its place. */
-  formerPictures?: Record<string, string[]>
   references: VisualStyleReference[]
   downstream: VisualStyleDownstream
 }

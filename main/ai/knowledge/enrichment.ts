@@ -3,7 +3,7 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import { isSameThread, withClosings, withoutClosed } from '@main/story-state/closed-threads'
 import { narratorNear } from '@main/story-state/narrator'
-import { buildStoryStateContext } from '@main/story-state/read'
+import { buildStoryStateContext, withEvents } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { MAX_TOLD_CHARACTERS } from '@shared/ai/context-budget'
@@ -91,6 +91,8 @@ export function createContextEnrichment(
       const held = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
       const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
       const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, held, cards, quotedIn(context)) : ''
+      const earlier = recordList(context.earlierChapterSummaries)
+      if (held && earlier.length > 0) context.earlierChapterSummaries = withEvents(db, projectId, earlier, held)
       const threads = recordList(context.plotThreads)
       if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
       // The page tells those of the author.

@@ -126,6 +126,12 @@ describe('prompts', () => {
       ['更早的章节概览'],
       ['开篇《一》摘要'],
     ],
+    [
+      'chapter-first-draft',
+      { earlierChapterSummaries: [{ title: '二', summary: '', preview: '她烧了账本。' }, { title: '三' }] },
+      ['标题：二\n  摘要：（还没有摘要，这是正文的首尾）她烧了账本。', '标题：三\n  摘要：暂无摘要'],
+      [],
+    ],
     ['chapter-audit', {}, [WORN_WORDS], []],
     ['outline-chain', {}, ['2 到 4', '当前关联大纲节点：{}', '\n6. '], ['预估 xxxx字', '\n7. ']],
     ['outline-enhance', { mode: 'volume', currentForm: { title: '卷一' } }, ['{"title":"卷一"}'], ['conflict']],

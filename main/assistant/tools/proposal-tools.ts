@@ -13,7 +13,7 @@ import {
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
 import { FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
 import { CHARACTER_FORMS } from '@shared/characters/types'
-import { asText, scalarText, type UnknownRecord } from '@shared/values'
+import { asText, scalarText, textFields, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
 import { requiredText, textListParameter, textParameter } from './arguments'
 
@@ -57,7 +57,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
   const constraint = defineTool({
     name: 'propose_constraint',
     description:
-      '提议新增一条项目约束：今后所有写作都必须遵守的规则或禁区，如“主角三十章前不得暴露身份”。一条约束只讲一件事。世界里的客观事实请用 propose_worldview。只记录提案，不会写入项目。',
+      '提议新增或修改一条项目约束：今后所有写作都必须遵守的规则或禁区，如“主角三十章前不得暴露身份”。一条约束只讲一件事；修改时用它现在的标题，写出完整的新规则。世界里的客观事实请用 propose_worldview。只记录提案，不会写入项目。',
     properties: {
       title: textParameter('简短的标题，一眼看出约束什么。'),
       content: textParameter('规则本身：必须怎样或不得怎样，到何时为止，有无例外。'),
@@ -94,8 +94,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     run(args) {
       const matchTitle = scalarText(args.match_title)
       const fields = {
-        type: scalarText(args.type),
-        title: scalarText(args.title),
+        ...textFields(args, 'type', 'title'),
         content: scalarText(args.content, MAX_CONTENT_LENGTH),
       }
       if (matchTitle) {
@@ -122,8 +121,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     run(args) {
       const matchName = scalarText(args.match_name)
       const fields = {
-        name: scalarText(args.name),
-        role: scalarText(args.role),
+        ...textFields(args, 'name', 'role'),
         description: scalarText(args.description, MAX_CONTENT_LENGTH),
         tags: tagsWithForm(readTags(args.tags, MAX_TAGS), args.form),
       }
@@ -200,8 +198,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     run(args) {
       const matchName = scalarText(args.match_name)
       const core = {
-        name: scalarText(args.name),
-        type: scalarText(args.type),
+        ...textFields(args, 'name', 'type'),
         description: scalarText(args.description, MAX_CONTENT_LENGTH),
       }
       const motto = scalarText(args.motto)

@@ -6,7 +6,6 @@ import {
   MAX_ASSET_LABEL_LENGTH,
   MAX_MANAGED_ASSETS,
 } from '@shared/canvas/asset-reference'
-import { isOfFormerStyle } from '@shared/characters/former-style'
 import { cachedFor, pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type AssetCandidate, candidatesForWorkspace } from './candidates'
@@ -35,7 +34,6 @@ export const managedAssetId = (projectId: string, kind: AssetCandidate['kind'], 
 
 const managedAssetRevision = cachedFor((workspace: ProjectWorkspace): string =>
   JSON.stringify({
-    style: workspace.visualStyleProfile,
     characters: pickFields(
       workspace.characters,
       'id',
@@ -85,9 +83,6 @@ function buildManagedAssetIndex(projectId: string, workspace: ProjectWorkspace):
     byId.set(assetId, asset)
     if (candidate.entityId) asset.entityIds.add(candidate.entityId)
     if (candidate.appearance) addAppearance(asset.reference, candidate.appearance)
-    const { category, source } = candidate
-    if (category && category !== 'other' && isOfFormerStyle(category, source, workspace.visualStyleProfile))
-      asset.reference.isOfFormerStyle = true
   }
 
   const assets = [...byId.values()].slice(0, MAX_MANAGED_ASSETS).map(({ entityIds, reference }) => {

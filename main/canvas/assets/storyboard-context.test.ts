@@ -170,7 +170,7 @@ it('says on the card whose dress no picture shows', () => {
   const { cards, orders, warnings } = orderAll(workspace)
   expect(orders).toEqual([['su'], ['su']])
   expect(warnings).toEqual(['“苏锦（绛红宫装）”还没有图片，带入的是平时的形象'])
-  expect(cards.map((card) => noticesOf(card))).toEqual([['“苏锦（绛红宫装）”还没有图片，用的是平时的形象。'], []])
+  expect(cards.map(noticesOf)).toEqual([['“苏锦（绛红宫装）”还没有图片，用的是平时的形象。'], []])
   // Its author has put another picture in its place.
   expect(noticesOf({ ...cards[0]!, references: [] })).toEqual([])
 })

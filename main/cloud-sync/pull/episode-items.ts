@@ -13,7 +13,7 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { followNumber } from '@shared/outline/moved-numbers'
 import type { OutlineItem } from '@shared/outline/types'
-import { NEW_ITEM_CONFLICT, writtenText } from '@shared/stand-ins/texts'
+import { writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { conflictUnder, extractOutlineConflict } from '@shared/transfer/outline-units'
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
@@ -66,7 +66,7 @@ export function arrangeItems(db: SqliteDatabase, projectId: string): string[] {
 function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
   const { outline_item_id: id, volume_id, title, summary, word_target } = episode
   if (!id) return []
-  const item = { volume_id, title, summary, word_target, conflict: NEW_ITEM_CONFLICT, status: 'planned' }
+  const item = { volume_id, title, summary, word_target, conflict: '', status: 'planned', ...plotOf(episode, {}) }
   insertRow(db, TABLES.outlineItems, { id, project_id: projectId, sort_order: Number.MAX_SAFE_INTEGER, ...item })
   return [cellText(id)]
 }

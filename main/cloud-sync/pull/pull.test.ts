@@ -256,7 +256,10 @@ describe('when both sides have changed a record', () => {
       {
         hero: ['晚晚反派'],
         sends: [],
-        log: [expect.stringMatching('“晚晚”在两处都改过，已采用云端的版本。本机原来的内容：Alice$')],
+        log: [
+          expect.stringMatching('^“Alice → 晚晚”已在别处改名；'),
+          expect.stringMatching('“晚晚”在两处都改过，已采用云端的版本。本机原来的内容：Alice$'),
+        ],
       },
     ],
     [

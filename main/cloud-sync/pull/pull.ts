@@ -49,7 +49,7 @@ import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { readMakers } from './maker'
 import { type MergeConflict, type MergeSources, mergeBoundCloudWorkspaceProject } from './merge'
-import { isNamesake } from './namesakes'
+import { newsOfName } from './namesakes'
 import { type PullNews, tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
@@ -206,9 +206,7 @@ function takeIn(
   const news: PullNews[] = [
     ...merge.news,
     ...noteUnread(db, remote),
-    ...merge.incoming
-      .filter((card) => isNamesake(db, card))
-      .map(({ payload }) => ({ kind: 'namesake', payload }) as const),
+    ...merge.incoming.flatMap((card) => newsOfName(db, card, binding.ownerType)),
     ...logLostTies(db, localProjectId, [...merge.incoming, ...removed]),
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
   ]
@@ -247,9 +245,9 @@ function takeIn(
     },
   )
   // By now they may have other numbers.
-  const disputed = merge.conflicts.flatMap(({ isOpen, entityId: id, remotePayload }): PullNews[] => {
+  const disputed = merge.conflicts.flatMap(({ isOpen, entityId: id, remotePayload, remoteDeleted }): PullNews[] => {
     const payload = selectRow(db, TABLES.chapters, { project_id: localProjectId, id }) ?? remotePayload
-    return isOpen ? [{ kind: 'disputed', payload }] : []
+    return isOpen ? [{ kind: remoteDeleted ? 'abandoned' : 'disputed', payload }] : []
   })
   const notice = tellNews(db, localProjectId, [...disputed, ...news, ...ofArrangement])
   forgetSent(db, localProjectId, remote)

@@ -5,7 +5,7 @@ import { FEISHU_TAG_PREFIX } from '@shared/characters/read-tags'
 import type { AssetEntityType } from '@shared/images/types'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { asList, asRecord, recordList, scalarText, trimmedText, uniqueTrimmedList } from '@shared/values'
+import { asList, asRecord, recordList, scalarText, textFields, trimmedText, uniqueTrimmedList } from '@shared/values'
 
 export interface FeishuAttachment {
   name: string
@@ -76,9 +76,7 @@ function readRow(value: unknown, libraryType: AssetEntityType, position: number)
     key,
     parentKey: scalarText(row.parentSyncKey),
     marker: `${libraryType}:${key || `#${displayName || position}`}`,
-    originalDescription: scalarText(row.originalDescription),
-    notes: scalarText(row.notes),
-    firstEpisode: scalarText(row.firstEpisode),
+    ...textFields(row, 'originalDescription', 'notes', 'firstEpisode'),
     episodes: splitEpisodes(row.episodes),
     images: readAttachments(row.images),
     voiceAttachments: readAttachments(row.voiceAttachments),

@@ -1,5 +1,4 @@
 // The chunks of a new job, and the units that read them.
-import { PIECE_LENGTH } from '@shared/adaptation/chapter-index'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import { buildSimpleAssetReadingPrompt } from '@shared/long-text-decomposition/reading/simple'
 import type {
@@ -10,8 +9,9 @@ import type {
 } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { isTansyWorkflow, SIMPLE_ASSET_PROMPT_VERSION } from '@shared/long-text-decomposition/vocabulary'
+import { PIECES, piecesOf } from '@shared/text/pieces'
 import { shortHash } from '../hash'
-import { beforePair, type ChapterSpan, endOfPiece, planTansyReading } from '../tansy-planning'
+import { planTansyReading } from '../tansy-planning'
 import type { LongTextJobDefinition } from './api'
 import { chaptersOfChunks, chunkOfSpan } from './source'
 
@@ -28,8 +28,8 @@ interface ReadingPlan {
 type IsRead = (chunk: LongTextChunk) => boolean
 
 export function checkedChunking(chunking: LongTextJobDefinition['chunking']): LongTextChunking {
-  const { maxCharacters: max = PIECE_LENGTH, overlapCharacters: overlap = Math.min(200, Math.floor(max / 10)) } =
-    chunking ?? {}
+  const { maxCharacters: max = PIECES.maxCharacters } = chunking ?? {}
+  const overlap = chunking?.overlapCharacters ?? Math.min(PIECES.overlapCharacters, Math.floor(max / 10))
   const isValid = [max, overlap].every(Number.isInteger) && max >= 16 && max <= 64_000 && overlap >= 0
   if (!isValid || overlap >= max / 2) throw new Error('分片预算无效')
   return { maxCharacters: max, overlapCharacters: overlap }
@@ -37,17 +37,6 @@ export function checkedChunking(chunking: LongTextJobDefinition['chunking']): Lo
 
 export function readsInBatches(model: LongTextModelSnapshot, configuration: LongTextConfiguration): boolean {
   return !isTansyWorkflow(configuration) && BATCH_PROMPT_VERSIONS.includes(model.promptVersion)
-}
-
-function cutChapter(chapter: LongTextSourceChapter, chapterOrder: number, chunking: LongTextChunking): ChapterSpan[] {
-  const { text } = chapter
-  const spans: ChapterSpan[] = []
-  for (let start = 0, end = 0; end < text.length; ) {
-    end = endOfPiece(text, start, chunking.maxCharacters, Math.floor(chunking.maxCharacters * 0.65))
-    spans.push({ chapter, chapterOrder, start, end })
-    start = beforePair(text, end - chunking.overlapCharacters)
-  }
-  return spans
 }
 
 /** A unit's title holds one or two of these, and has a limit of its own. */
@@ -127,7 +116,10 @@ export function planReading(
     return planBlocks(planTansyReading(chapters, model, promptCharacters), isRead)
   }
   const chunking = checkedChunking(configuration.chunking)
-  const chunks = chapters.flatMap((chapter, order) => cutChapter(chapter, order, chunking)).map(chunkOfSpan)
+  const spans = chapters.flatMap((chapter, chapterOrder) =>
+    piecesOf(chapter.text, chunking).map((piece) => ({ chapter, chapterOrder, ...piece })),
+  )
+  const chunks = spans.map(chunkOfSpan)
   const read = chunks.filter(isRead)
   if (readsInBatches(model, configuration)) return { chunks, units: batchUnits(read) }
   return { chunks, units: read.map((chunk) => ({ ...chunkUnit(chunk), priority: chunk.order })) }

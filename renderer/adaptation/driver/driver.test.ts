@@ -23,7 +23,7 @@ import { updateCard, updateCardNote } from '../edits/card-edits'
 import { updateStage, updateStageEvents } from '../edits/stage-edits'
 import { aRun } from '../testing'
 import { createProjectFor } from './fusion-entry'
-import { withPresentRun } from './project-changes'
+import { type TakenPart, withPresentRun } from './project-changes'
 import { useAdaptationDeconstruction } from './use-adaptation-deconstruction'
 
 const TEXT = Array.from({ length: 12 }, (_, at) => `第${at + 101}章 夜航\r\n沈舟上了船。`).join('\r\n')
@@ -211,7 +211,7 @@ test('an author without a project gets one, and the cards go into that', async (
       ...run,
       plotCards: [...run.plotCards.map((held) => ({ ...held, ...changes })), ...added],
     }))
-  const differences = (part?: { older: boolean }) => withPresentRun(studio.board!, driver.run.value!, part).changes
+  const differences = (part?: TakenPart) => withPresentRun(studio.board!, driver.run.value!, part).changes
   const texts = () =>
     [studio.board!.stagedSources, studio.board!.groups[0]!.macroSources].map((list) => list[0]?.content)
   studio.updateState((held) => placeAdaptationCard(held, held.stagedSources[0]!, 1))
@@ -227,17 +227,23 @@ test('an author without a project gets one, and the cards go into that', async (
   studio.undo()
   expect([differences(), texts()]).toEqual([['剧情卡：上船'], before])
 
-  // Also where only its title is the author's own. Where an older board cannot tell, he is asked by itself.
+  // Also where only its title is the author's own, or where an older board cannot tell. He is asked by itself, and once.
   const { label, content } = studio.board!.stagedSources[0]!
   const range = { start: 1, end: 1 }
   const older = { label, content, takenAs: undefined }
   for (const own of [{ label: '夜渡', content }, { label, content: '1. 沈舟游过去' }, older]) {
     studio.updateState((held) => editAdaptationCard(held, 'card', { ...own, ...range }))
-    expect(differences()).toEqual([])
+    expect([differences(), differences('rewritten')]).toEqual([[], ['剧情卡：上船']])
   }
-  expect(differences({ older: true })).toEqual(['剧情卡：上船'])
-  await driver.takeToProject(projectId, { older: true })
-  expect([differences({ older: true }), texts()]).toEqual([[], [corrected, corrected]])
+  await driver.takeToProject(projectId, 'kept')
+  expect([differences(), differences('rewritten'), texts()]).toEqual([[], [], before])
+  studio.undo()
+  studio.redo()
+  expect(differences('rewritten')).toEqual([])
+  change({ userNote: '不要打斗，也不要追逐' })
+  expect([differences(), differences('rewritten')]).toEqual([[], ['剧情卡：上船']])
+  await driver.takeToProject(projectId, 'rewritten')
+  expect([differences('rewritten'), texts()]).toEqual([[], Array(2).fill(expect.stringContaining('也不要追逐'))])
 
   // A script that waits to be written in was ordered in the former tone.
   studio.updateState((held) => changeEpisode(held, 2, (slot) => ({ ...slot, scriptDraft: aScript() })))

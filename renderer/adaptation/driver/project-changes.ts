@@ -54,28 +54,34 @@ const peopleOf = ({
 const differing = (before: Told, now: Told) =>
   [...before, ...now].flatMap(([told, name]) => (before.has(told) && now.has(told) ? [] : name))
 
-/** Without `now` the adaptation has left the card out. What its author has written on the board stays. */
-function withCard(board: FusionWorkspaceState, cardId: string, now?: FusionSourceSnapshot): FusionWorkspaceState {
+/**
+ * What is taken over: `copied` is all but the cards that the author may have rewritten on the board. About these he is
+ * asked by itself, and with `kept` they know his answer.
+ */
+export type TakenPart = 'copied' | 'rewritten' | 'kept'
+
+/** Without `now` the adaptation has left the card out. */
+function withCard(board: FusionWorkspaceState, cardId: string, part: TakenPart, now?: FusionSourceSnapshot) {
   const held = findAdaptationCard(board, cardId)
-  if (!held) return now ? addStagedSource(board, now) : board
+  if (!held) return now && part === 'copied' ? addStagedSource(board, now) : board
   const mark = cardMark(held)
-  if ((held.takenAs ?? mark) !== mark || mark === now?.takenAs) return board
+  const isCopy = held.takenAs === mark
+  if (isCopy !== (part === 'copied') || (now ? [mark, held.takenAs].includes(now.takenAs) : !isCopy)) return board
   if (!now) {
     const unstaged = removeStagedSource(board, held.id)
     return board.groups.reduce((rest, group) => removeMacroSource(rest, group.id, held.id), unstaged)
   }
   const { startUnit: _start, endUnit: _end, granularity: _, ...text } = now
-  return editAdaptationCard(board, cardId, { ...text, start: held.startUnit, end: held.endUnit })
+  const { label, content } = held
+  const told = part === 'kept' ? { label, content, takenAs: now.takenAs } : text
+  return editAdaptationCard(board, cardId, { ...told, start: held.startUnit, end: held.endUnit })
 }
 
-/**
- * The board as the run tells it now, and the names of what is different there. Stages and people wait until they are
- * confirmed. The author is asked by itself about the `older` cards, which he may have rewritten on the board.
- */
-export function withPresentRun(before: FusionWorkspaceState, run: AdaptationRun, { older = false } = {}) {
+/** The board as the run tells it now, and the names of what is different there. Stages and people wait until they are confirmed. */
+export function withPresentRun(before: FusionWorkspaceState, run: AdaptationRun, part: TakenPart = 'copied') {
   const cards = new Map(before.adaptationCharacterLedger.map(({ id, characterId }) => [id, characterId]))
   let board = before
-  if (!older)
+  if (part === 'copied')
     board = {
       ...withTone(before, run),
       ...(stageStatusOf(run, 'stages') === 'confirmed' && { adaptationStageContract: run.stages }),
@@ -85,10 +91,9 @@ export function withPresentRun(before: FusionWorkspaceState, run: AdaptationRun,
   const snapshots = new Map(buildAdaptationFusionSnapshots(run, sourceFileName).map((card) => [card.cardId, card]))
   const changed = run.plotCards.filter(({ id }) => {
     const held = board
-    const card = findAdaptationCard(held, id)
     // One that was handed over and is gone was taken away on the board.
-    const isMeant = card ? !card.takenAs === older : !older && !run.fusionImport?.selectedCardIds.includes(id)
-    if (isMeant) board = withCard(held, id, snapshots.get(id))
+    const isNew = !run.fusionImport?.selectedCardIds.includes(id)
+    if (isNew || findAdaptationCard(held, id)) board = withCard(held, id, part, snapshots.get(id))
     return board !== held
   })
   const lists = {

@@ -9,6 +9,7 @@ import type { ReferenceWork } from '@shared/knowledge/types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { Ref } from 'vue'
+import type { TakenPart } from './project-changes'
 
 export type AdaptationMessages = Record<'success' | 'info' | 'warning' | 'error', (text: string) => unknown>
 
@@ -78,7 +79,7 @@ export interface AdaptationDriver {
   /** The project that has been made from the run already. */
   findFusionProject(): Promise<ProjectRecord | undefined>
   /** Changes its board to what the run tells now, as its author would. */
-  takeToProject(projectId: string, part?: { older: boolean }): Promise<void>
+  takeToProject(projectId: string, part?: TakenPart): Promise<void>
   /** The project that waited for the run, and in which the author has done something meanwhile. */
   findTouchedProject(): Promise<ProjectRecord | undefined>
   /** Opens a project with what was retained: a new one, unless it `joins` what the author has done. */

@@ -186,7 +186,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     },
 
     findFusionProject: async () => run.value && findAdaptedProject(store, run.value),
-    async takeToProject(projectId, part) {
+    async takeToProject(projectId, part = 'copied') {
       const { useFusionBoard } = await import('@renderer/fusion/use-fusion-board')
       const { characters = [] } = run.value ?? {}
       // What was decided after the people were confirmed is still to be carried out.
@@ -195,8 +195,9 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
         await driver.confirmCharacters(characters, { silent: true })
       const { value: present } = run
       if (!present) return
-      useFusionBoard().updateState((board) => withPresentRun(board, present, part).board, { projectId })
-      if (part?.older) return
+      const history = part !== 'kept'
+      useFusionBoard().updateState((board) => withPresentRun(board, present, part).board, { projectId, history })
+      if (part !== 'copied') return
       driver.updateRun((held) => ({ ...held, fusionImport: buildAdaptationFusionImport(held) }))
       saveKnowledgeDocuments()
     },

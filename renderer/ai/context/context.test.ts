@@ -86,6 +86,18 @@ test('later chapters hear what a written one tells, else what was planned for it
   ])
 })
 
+test('of a chapter far back that nobody has planned or summed up, its first and last lines are told', async () => {
+  const chapters = Array.from({ length: 8 }, (_, at) => aChapter({ id: `c${at}`, title: `第${at + 1}章` }))
+  chapters[1]!.summary = '她下了船。'
+  const text = `她上了船。${'雾很大。'.repeat(500)}\n她烧了账本。`
+  const texts = new Map(chapters.map(({ id }) => [id, text]))
+  const { earlierChapterSummaries } = await readNeighbourhood(aWorkspace({ chapters }), chapters[7]!, async () => texts)
+  const [first, planned] = earlierChapterSummaries
+  expect(first?.preview).toMatch(/^她上了船。.*她烧了账本。$/)
+  expect(first?.preview?.length).toBeLessThan(450)
+  expect(planned).toEqual({ title: '第2章', summary: '她下了船。', isPlan: true })
+})
+
 test('a notice to the readers is no chapter before or behind another, and 间章 is', async () => {
   const texts = {
     第1章: '沈砚出海。',
@@ -458,7 +470,11 @@ test('an episode is known as the last where all are there that its author has or
   const last = '微短剧剧本（共 2 集，这是最后一集）'
   const forms = [formOf('第2集', '2集'), formOf('第1集', '2集'), formOf('第2集', '60集')]
   expect(forms).toEqual([last, '微短剧剧本', '微短剧剧本'])
-  expect(formOf('第2集', '60集', { fusionWorkspace: { ...aBoard(), targetEpisodeCount: 2 } })).toBe(last)
+  // One was put in since.
+  const outlineItems = ['第1集', '第2集'].map((title) => anOutlineItem({ id: title, title }))
+  expect(formOf('第2集', '1集', { outlineItems })).toBe(last)
+  // A board of eighty, of which the plan has kept two.
+  expect(formOf('第2集', '2集', { fusionWorkspace: aBoard(80) })).toBe(last)
 })
 
 test('the books of the pool share its room', () => {

@@ -25,7 +25,7 @@ const SUMMARIES_ROOM = 14_000
 const PREVIEW_LENGTH = 800
 /** Of a text that came from elsewhere and has no plot. On a small line it has the room that the plots leave. */
 const UNTOLD_PREVIEW = 2400
-/** On the smallest line, of a text that nobody has summed up. */
+/** Of a text that nobody has summed up: on the smallest line, or farther back. */
 const LEAST_PREVIEW = 400
 const ENDING_LENGTH = 800
 const OPENING_LENGTH = 800
@@ -115,7 +115,11 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || summarize(each).summary)
   const told = related.filter(tells)
-  const plots = summarized.filter(tellsPlot).map(summarize)
+  const plots = summarized.filter(tellsPlot).map((each) => {
+    const told = summarize(each)
+    const preview = told.summary ? '' : chapterWithin(textOf(each), roomOnLine(LEAST_PREVIEW))
+    return preview ? { ...told, id: each.id, preview: collapseWhitespace(preview) } : told
+  })
   const summaries = nearestWithin(plots, plots.length, roomOnLine(SUMMARIES_ROOM))
   const outlineItems = withOutcomes(planAround(chapter, presentPlan()), outcomeOf)
   // Four texts give up more than the plots take, so that the fullest request doesn't grow.

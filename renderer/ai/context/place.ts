@@ -3,8 +3,10 @@ import type { WorkTexts } from '@shared/ai/nearness'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { countWhenPlanned } from '@shared/fusion/outline-volumes'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { toldDocuments } from '@shared/opening/told-documents'
+import type { OutlineVolume } from '@shared/outline/types'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -35,10 +37,12 @@ function plannedLength(
   { projectKind, novelLength }: ProjectRecord,
   { fusionWorkspace, outlineVolumes, outlineItems }: ProjectWorkspace,
 ): number {
-  if (fusionWorkspace) return fusionWorkspace.targetEpisodeCount
-  if (projectKind === 'novel') return novelLength === 'short' ? outlineItems.length : 0
-  const episodes = outlineVolumes.map(({ wordTarget }) => normalizeVolumeWordTarget(wordTarget, projectKind))
-  return episodes.reduce((sum, count) => sum + Number.parseInt(count, 10), 0)
+  if (projectKind === 'novel')
+    return fusionWorkspace?.targetEpisodeCount ?? (novelLength === 'short' ? outlineItems.length : 0)
+  const episodesOf = (volume: OutlineVolume) =>
+    countWhenPlanned(volume, outlineItems) ??
+    Number.parseInt(normalizeVolumeWordTarget(volume.wordTarget, projectKind), 10)
+  return outlineVolumes.reduce((sum, volume) => sum + episodesOf(volume), 0)
 }
 
 /** With 这是最后一集, where all are there that the author has ordered. The outline of a short novel may go on. */

@@ -104,10 +104,8 @@ export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: R
       () => !!editor.owner && kit.store.hasWorkspaceImageUnread(editor.owner.projectId, kit.kind.entityType, editor.id),
     ),
     /** What stands under the image: the looks that it shows, unless it is the cover. */
-    captionOf(image: string, index: number) {
-      const looks = index > 0 && editor.record && looksIn(editor.record, image).join('、')
-      return [looks || captionOf(kit, index), kit.ageOf(image)].filter(Boolean).join(' · ')
-    },
+    captionOf: (image: string, index: number) =>
+      (index > 0 && editor.record && looksIn(editor.record, image).join('、')) || captionOf(kit, index),
     isGalleryVisible,
     tidying,
     preview: useImagePreview(kit, editor, () => images.value, retouch),

@@ -13,6 +13,7 @@ import {
 } from '@shared/assistant/proposals'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { findVolume } from '@shared/outline/find-volume'
 import { countsThrough, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
@@ -112,27 +113,40 @@ function toldApart(targets: readonly Target[], textsOf: (record: UnknownRecord) 
 /** Stands for the scope that constraints have unless they name another. */
 const WHOLE_PROJECT = '整个项目'
 
+const constraintTexts = (texts: FieldTexts): FieldTexts => ({
+  ...texts,
+  ...(texts.scope === 'project' && { scope: WHOLE_PROJECT }),
+  ...(texts.weight && { weight: CONSTRAINT_WEIGHT_NAMES[readConstraintWeight(texts.weight)] }),
+})
+
+const writeConstraint = (store: AppStore, { reason, keywords, scope, weight, locked, ...texts }: FieldTexts) =>
+  store.upsertProjectConstraint({
+    ...{ title: '', content: '', ...texts },
+    summary: reason || texts.content,
+    keywords: splitList(keywords),
+    scope: scope === WHOLE_PROJECT ? 'project' : scope,
+    weight: readConstraintWeight(weight),
+    locked: isConstraintLocked(locked),
+  })
+
 const constraints: Category = {
   name: '约束',
   labels: { title: '标题', scope: '适用范围', weight: '权重', locked: '锁定', keywords: '关键词', content: '约束内容' },
   required: ['title', 'content'],
-  targets: () => [],
-  resolve: (_, texts) => ({
-    ...texts,
-    ...(texts.scope === 'project' && { scope: WHOLE_PROJECT }),
-    ...(texts.weight && { weight: CONSTRAINT_WEIGHT_NAMES[readConstraintWeight(texts.weight)] }),
-  }),
-  find: findNamed,
-  create: (store, { title = '', content = '', reason, keywords, scope, weight, locked }) =>
-    store.upsertProjectConstraint({
-      title,
-      content,
-      summary: reason || content,
-      keywords: splitList(keywords),
-      scope: scope === WHOLE_PROJECT ? 'project' : scope,
-      weight: readConstraintWeight(weight),
-      locked: isConstraintLocked(locked),
-    }),
+  placeholder: '选择要更新的约束',
+  targets(store) {
+    const recordOf = (one: KnowledgeDocument) => constraintTexts(textsOf({ ...one.metadata, ...one }))
+    const held = store.projectConstraints.map((one) => ({ ...titled(one), record: recordOf(one) }))
+    return toldApart(held, ({ content }) => [content])
+  },
+  resolve: (_, texts) => constraintTexts(texts),
+  // Requests tell all of them: a rule that has changed would stand beside the old one.
+  find: (targets, title) => targets.filter((target) => comparableName(target.title) === comparableName(title)),
+  create: writeConstraint,
+  update(store, id, texts) {
+    const held = constraints.targets(store).find((target) => target.id === id)
+    writeConstraint(store, { ...textsOf(held?.record), ...texts })
+  },
 }
 
 const worldview: Category = {
@@ -297,7 +311,7 @@ export interface ProposalList {
   key: Exclude<keyof SettingProposalDraft, 'notes' | 'omitted'>
   category: Category
   /** "upsert" creates, unless the project has the item already. */
-  does: 'create' | 'upsert' | 'update' | 'delete'
+  does: 'upsert' | 'update' | 'delete'
   /** A new item for what exists brings its title along: it was found by its number. */
   retitles?: boolean
   /** Which fields a card shows: beside its heading, as its paragraph, and as lines with these labels. */
@@ -310,7 +324,7 @@ export const PROPOSAL_LISTS: readonly ProposalList[] = [
   {
     key: 'constraintCreates',
     category: constraints,
-    does: 'create',
+    does: 'upsert',
     card: { tag: 'scope', text: 'reason', details: { content: '约束内容', keywords: '关键词' } },
   },
   { key: 'worldviewCreates', category: worldview, does: 'upsert', card: { tag: 'type', text: 'content' } },

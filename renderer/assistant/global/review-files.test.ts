@@ -35,7 +35,7 @@ test('an edited update changes only what it says, and empties what the author ha
   await settle()
 })
 
-test('a constraint is shown in words, and counts as the author has changed them', async () => {
+test('a constraint is shown in words, counts as the author has changed them, and gives way to a later one of its title', async () => {
   const { store, files } = await review({
     constraintCreates: [{ title: '不死人', content: '前十章不死人', scope: 'project', weight: 'core', locked: true }],
   })
@@ -43,6 +43,12 @@ test('a constraint is shown in words, and counts as the author has changed them'
   expect(newText).toContain('适用范围：整个项目\n权重：核心\n锁定：是')
   writeBack(store, files, { [id]: newText.replace('核心', '重要').replace('锁定：是', '锁定：否') })
   expect(store.projectConstraints[0]?.metadata).toMatchObject({ scope: 'project', weight: 'important', locked: false })
+  const later = normalizeGlobalAssistantProposal({ constraintCreates: [{ title: '不死人', content: '谁都可以死' }] })
+  const [update] = buildReviewFiles(store, later, {})
+  expect(update).toMatchObject({ action: 'update', replaced: [{ field: 'content', now: '前十章不死人' }] })
+  writeBack(store, [update!], {})
+  const metadata = { scope: 'project', weight: 'important', locked: false }
+  expect(store.projectConstraints).toMatchObject([{ title: '不死人', content: '谁都可以死', metadata }])
   await settle()
 })
 

@@ -106,14 +106,8 @@ const isCut = (texts: FieldTexts, old: FieldTexts) =>
   Object.entries(texts).some(([name, text = '']) => hasCutMark(text) && !!old[name] && !hasCutMark(old[name]))
 
 /** The record that the request spoke of, also under another name, and else the only one that has the name now. */
-function findMeant(
-  { category, does }: ProposalList,
-  targets: Target[],
-  title: string,
-  texts: FieldTexts,
-  known: object,
-) {
-  const meant = title && does !== 'create' ? category.find(targets, title, texts) : []
+function findMeant({ category }: ProposalList, targets: Target[], title: string, texts: FieldTexts, known: object) {
+  const meant = title ? category.find(targets, title, texts) : []
   if (meant.length > 1) return { namesakes: meant }
   const remembered = targets.filter(({ id }) => id in known)
   return { matched: remembered.length === 1 ? remembered[0] : meant[0], namesakes: [] }

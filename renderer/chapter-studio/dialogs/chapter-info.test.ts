@@ -1,6 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
+import { giveBack } from '../episode-item'
 import { bindOutlineItem, outlineBindingOptions, readChapterInfo, saveChapterInfo, tellItem } from './chapter-info'
 
 const outlineItems = [
@@ -90,17 +91,37 @@ it('leaves the summary of an item with that', async () => {
   expect(store.outlineItems).toMatchObject([{ summary: '大纲' }, { summary: '别处' }])
 })
 
-it('keeps the edits of an episode although its item is copied onto it', async () => {
+it.each(['第1集：夜城', '第1集：夜城（冲突副本）'])(
+  'keeps the edits of %s although its item is copied onto it',
+  async (title) => {
+    const workspace = {
+      outlineVolumes: [aVolume()],
+      chapters: [bound('c1', '自己')],
+      outlineItems: outlineItems.slice(0, 1),
+    }
+    const { store } = await startStore(aPayload(workspace, { projects: [aProject({ projectKind: 'short-drama' })] }))
+    const edits = { title, summary: '新写', summaryTyped: true, wordTarget: '2500' }
+    saveChapterInfo(store, 'c1', { ...readChapterInfo(store, store.chapters[0]!), ...edits })
+    store.openChapterStudio('c1')
+    expect(store.chapters).toMatchObject([{ title, summary: '新写', wordTarget: '1800' }])
+    expect(store.outlineItems).toMatchObject([{ title }])
+  },
+)
+
+it('gives a copy its number back only when the others may move', async () => {
+  const units = ['第1集：夜城（冲突副本）', '第1集：旧信'].map((title, at) => ({ id: `u${at}`, volumeId: 'v1', title }))
   const workspace = {
-    outlineVolumes: [aVolume()],
-    chapters: [bound('c1', '自己')],
-    outlineItems: outlineItems.slice(0, 1),
+    outlineVolumes: [aVolume({ id: 'v1' })],
+    chapters: units.map((unit) => aChapter({ ...unit, outlineItemId: unit.id })),
+    outlineItems: units.map(anOutlineItem),
   }
   const { store } = await startStore(aPayload(workspace, { projects: [aProject({ projectKind: 'short-drama' })] }))
-  const edits = { title: '第1集：夜城', summary: '新写', summaryTyped: true, wordTarget: '2500' }
-  saveChapterInfo(store, 'c1', { ...readChapterInfo(store, store.chapters[0]!), ...edits })
-  store.openChapterStudio('c1')
-  expect(store.chapters).toMatchObject([{ title: '第1集：夜城', summary: '新写', wordTarget: '1800' }])
+  saveChapterInfo(store, 'u0', { ...readChapterInfo(store, store.chapters[0]!), title: '第1集：夜城' })
+  const planned = () => store.outlineItems.map(({ title }) => title)
+  await giveBack(store, 'u0', async () => false)
+  expect(planned()).toEqual(units.map(({ title }) => title))
+  await giveBack(store, 'u0', async () => true)
+  expect(planned()).toEqual(['第1集：夜城', '第2集：旧信'])
 })
 
 it('takes the outline item of a chapter along to another volume, unless the author unties it', async () => {

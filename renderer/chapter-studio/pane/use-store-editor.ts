@@ -2,13 +2,12 @@ import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import { carryHeading } from '@shared/chapters/heading'
 import { episodeOfScenes } from '@shared/text/scene-numbers'
-import { isConflictCopy } from '@shared/text/title-marks'
 import { withNumber } from '@shared/text/unit-titles'
 import { computed, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createChapterEditor, type EditorDocument } from '../editor/chapter-editor'
 import { type DocumentKey, mainDocumentKey, parallelDocumentKey, parseDocumentKey } from '../editor/document-key'
 import type { ReviewStatusUpdate } from '../editor/review-anchors'
-import { carryEditToItem } from '../episode-item'
+import { carryEditToItem, giveBack } from '../episode-item'
 import { createUndoneTexts } from './undone-texts'
 
 /** An editor that shows the store's open document and writes its edits back. */
@@ -75,11 +74,7 @@ export function useStoreEditor(
     if (type !== 'main') return
     void store.followTitle(id, formerTitle)
     store.tellNamesake(id, formerTitle)
-    // The number of a copy that is given back to the story may have gone to another episode.
-    const { title = '', volumeId, outlineItemId } = store.chapters.find((chapter) => chapter.id === id) ?? {}
-    const item = store.outlineItems.find((each) => each.id === outlineItemId && isConflictCopy({ title: each.title }))
-    const isBack = item && !isConflictCopy({ title })
-    if (isBack && (await mayMove([{ title, volumeId }]))) store.updateOutlineItem(item.id, { title })
+    await giveBack(store, id, mayMove)
   }
 
   const chapterEditor = createChapterEditor({

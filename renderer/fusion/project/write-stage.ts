@@ -9,7 +9,7 @@ import { isSameTie, type Tie } from '@shared/opening/known-material'
 import { bindRelationships, createPersonFinder } from '@shared/opening/references'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
-import { finiteNumber, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { finiteNumber, recordList, scalarText, scalarTextList, textFields, type UnknownRecord } from '@shared/values'
 import { REVERSE_STAGE_LABELS } from './reverse-stages'
 
 /**
@@ -26,31 +26,12 @@ function write<Fields extends object>(
   else if (!held && !base) create(own)
 }
 
-const personFields = ({ name, role, description }: UnknownRecord) => ({
-  name: scalarText(name),
-  role: scalarText(role),
-  description: scalarText(description),
-})
-
-const relationshipFields = ({ fromName, toName, type, description, intensity }: UnknownRecord) => ({
-  fromName: scalarText(fromName),
-  toName: scalarText(toName),
-  type: scalarText(type),
-  description: scalarText(description),
-  intensity: finiteNumber(intensity) ?? 50,
-})
-
-const entryFields = ({ type, title, content }: UnknownRecord) => ({
-  type: scalarText(type),
-  title: scalarText(title),
-  content: scalarText(content),
-})
-
-const organizationFields = ({ name, type, description, motto }: UnknownRecord) => ({
-  name: scalarText(name),
-  type: scalarText(type),
-  description: scalarText(description),
-  motto: scalarText(motto),
+const personFields = (person: UnknownRecord) => textFields(person, 'name', 'role', 'description')
+const entryFields = (entry: UnknownRecord) => textFields(entry, 'type', 'title', 'content')
+const organizationFields = (one: UnknownRecord) => textFields(one, 'name', 'type', 'description', 'motto')
+const relationshipFields = (tie: UnknownRecord) => ({
+  ...textFields(tie, 'fromName', 'toName', 'type', 'description'),
+  intensity: finiteNumber(tie.intensity) ?? 50,
 })
 
 /** The next answer may name the same two the other way round. One that tells both ways means two ties. */

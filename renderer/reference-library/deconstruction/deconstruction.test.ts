@@ -278,7 +278,7 @@ test.each([
   const members = { longTextDecomposition, readReferenceNovelText } as Partial<PlatformApi>
   const { store, toasts, messages, confirm, questions, asset } = await open(members, metadata)
   await handleAiDeepAnalyze(asset(), messages, confirm)
-  expect([started, questions]).toEqual([[], startedIn ? [expect.stringContaining('100 次 AI 调用')] : []])
+  expect([started, questions]).toEqual([[], startedIn ? [expect.stringContaining('105 次 AI 调用')] : []])
   await handleAiDeepAnalyze(asset(), messages, confirm)
   expect(toasts).toEqual([])
   expect(started.map(({ projectId }) => projectId)).toEqual(startedIn ? [startedIn] : [])
@@ -306,7 +306,7 @@ test('a book that another model has read is not read anew unasked', async () => 
     store.updateActiveAiProfileModel(model)
     await handleAiDeepAnalyze(asset(), messages, confirm, true)
   }
-  expect([started, questions]).toEqual([['first'], [expect.stringContaining('100 次 AI 调用')]])
+  expect([started, questions]).toEqual([['first'], [expect.stringContaining('105 次 AI 调用')]])
 })
 
 test.each([

@@ -20,6 +20,7 @@ import { mayOrder } from './may-order'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
 
+const GOALS = ['full-book', 'characters', 'scenes', 'props'] as const
 const ORIGINAL = { isUsable: (text: string) => text.trim() !== '', missing: '找不到参考作品原文' }
 
 /** A work made from analysed videos has no text. */
@@ -45,7 +46,7 @@ async function startFullBookJob({ id, title }: ReferenceAssetLibrary, projectId:
       projectId,
       referenceWorkId: id,
       title: `完整拆解《${title}》`,
-      goals: ['full-book', 'characters', 'scenes', 'props'],
+      goals: [...GOALS],
       configuration: { sourceKind: 'reference', referenceWorkId: id, sourceTitle: title },
     },
     { ...useAppStore().appSettings },
@@ -61,7 +62,7 @@ export function isOfSameModel({ models }: LongTextJobSummary): boolean {
 
 async function mayReadBook(asset: ReferenceAssetLibrary, messages: RunMessages, confirm: Confirm): Promise<boolean> {
   const { title } = asset
-  const count = countReadings((await readOriginalText(asset, messages, ORIGINAL)).trim())
+  const count = countReadings((await readOriginalText(asset, messages, ORIGINAL)).trim(), GOALS.length)
   return mayOrder(confirm, count, {
     title: '完整拆书',
     content: `《${title}》会逐章通读，约计费 ${count} 次 AI 调用。中途可以暂停，读完的部分不再计费。`,

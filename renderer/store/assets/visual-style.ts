@@ -1,4 +1,3 @@
-import { withFormerPictures } from '@shared/characters/former-style'
 import type { VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
 import { EMPTIED_PREFIX } from '@shared/workspace/picture-prefixes'
 import type { StoreCore } from '../core'
@@ -10,8 +9,7 @@ export function createVisualStyle({ state, workspaces, changeProject }: StoreCor
     change: (profile: VisualStyleProfile) => VisualStyleProfile,
   ): boolean {
     const profile = workspaces.findWorkspace(projectId)?.visualStyleProfile
-    if (profile)
-      changeProject(projectId, (held) => ({ ...held, visualStyleProfile: withFormerPictures(held, change(profile)) }))
+    if (profile) changeProject(projectId, (held) => ({ ...held, visualStyleProfile: change(profile) }))
     return Boolean(profile)
   }
 

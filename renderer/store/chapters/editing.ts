@@ -1,12 +1,14 @@
+import { bookOf } from '@shared/chapters/book'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
-import { tiesByName, withTie } from '@shared/chapters/plan-links'
+import { haveTwoNames, tiesByName, withTie } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { inVolumeOrder } from '@shared/outline/items'
 import { insertIntoStory } from '@shared/outline/next-number'
 import { isDigest } from '@shared/text/digest'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById } from '../core/lists'
@@ -62,6 +64,8 @@ const isTypedOver = (held: string, next: string) => held.length >= LONG_BODY && 
 export function createChapterEditing(core: StoreCore) {
   const { state, ledger, revision, workspaces, bodies, persistence } = core
   const { selectedProjectId, selectedChapterId } = state
+  /** The texts out of which much was cut at once, by chapter, until a chapter gets another tie. */
+  const cutTexts = new Map<string, string>()
 
   function queueChanges(projectId: string, chapter: ChapterRecord, given: ChapterChanges): void {
     const fields: ChapterMutationPayload = {}
@@ -85,8 +89,10 @@ export function createChapterEditing(core: StoreCore) {
     // The placeholder of a cold chapter, handed back with its other fields, is no new body.
     if (ledger.cold.has(key) && given.content === held.content) delete given.content
     if (isDigest(given.humanizedContent)) delete given.humanizedContent
-    if (given.outlineItemId !== undefined && given.outlineItemId !== held.outlineItemId)
+    if (given.outlineItemId !== undefined && given.outlineItemId !== held.outlineItemId) {
       given.summary ??= withTie(workspaces.getProjectWorkspace(projectId), held, given.outlineItemId).summary
+      cutTexts.clear()
+    }
     const { summarySource: _ofFormerSummary, ...untold } = held
     const isSameSummary = given.summary === undefined || given.summary === held.summary
     const next = normalizeChapterDraft({ ...(isSameSummary ? held : untold), ...given, id: chapterId }, kind)
@@ -129,6 +135,8 @@ export function createChapterEditing(core: StoreCore) {
     const held = projectId && workspaces.findChapter(projectId, chapterId)
     if (!held) return
     if (isTypedOver(held.content, content)) keepChapter(core, projectId, held)
+    if (held.content.length - content.length >= LONG_BODY && workspaces.getProjectKind(projectId) === 'novel')
+      cutTexts.set(chapterId, getPlainTextFromEditorContent(held.content))
     rememberOpenChapter(projectId, chapterId)
     updateChapter(chapterId, { content }, { projectId })
   }
@@ -138,12 +146,27 @@ export function createChapterEditing(core: StoreCore) {
     const projectId = projectOfChapter(chapterId)
     // An episode and its item have one number.
     if (!projectId || workspaces.getProjectKind(projectId) !== 'novel') return
+    core.editorFlushes.call()
+    if (workspaces.findChapter(projectId, chapterId)?.title !== formerTitle) tellSource(chapterId)
     for (const [id, outlineItemId] of tiesByName(workspaces.getProjectWorkspace(projectId), chapterId, formerTitle))
       updateChapter(id, { outlineItemId }, { projectId })
+  }
+
+  /** What was cut out of a chapter, and has got a name of its own, still tells what that does, not the plot it was offered. */
+  function tellSource(chapterId: string): void {
+    const { chapters, outlineItems } = workspaces.getProjectWorkspace(selectedProjectId.value)
+    const chapter = chapters.find(({ id }) => id === chapterId)
+    const item = bookOf({ chapters, outlineItems }).itemOf(chapter)
+    if (!chapter || !item || !haveTwoNames(chapter, item) || chapter.content.length < LONG_BODY) return
+    const text = getPlainTextFromEditorContent(chapter.content)
+    const isCutFrom = ({ id }: ChapterRecord) =>
+      id !== chapterId && [text.slice(0, 50), text.slice(-50)].every((end) => cutTexts.get(id)?.includes(end))
+    const source = chapters.find(isCutFrom)
+    if (source) updateChapter(chapterId, { outlineItemId: source.outlineItemId })
   }
 
   /** Renames the open chapter. */
   const updateChapterTitle = (title: string): void => updateChapter(selectedChapterId.value, { title })
 
-  return { updateChapter, updateChapterContent, updateChapterTitle, tellNamesake, projectOfChapter }
+  return { updateChapter, updateChapterContent, updateChapterTitle, tellNamesake, tellSource, projectOfChapter }
 }

@@ -56,6 +56,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
   /** A notice by any other name was offered a plot as well. Its text shows what it is, and the next chapter gets that. */
   function chaptersOfStory(): ChapterRecord[] {
     core.editorFlushes.call()
+    editing.tellSource(selectedChapterId.value)
     const { isNotice } = asidesOf(workspace())
     const isFound = (each: ChapterRecord) =>
       !isNotice(each) && isNotice(each, getPlainTextFromEditorContent(each.content))

@@ -3,7 +3,6 @@ import { rememberingRemovals } from '@shared/assets/removed-labels'
 import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
 import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
-import { withFormerPictures } from '@shared/characters/former-style'
 import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
 import type { CharacterRecord } from '@shared/characters/types'
 import { rememberingDeletions } from '@shared/extraction/deletions'
@@ -105,8 +104,8 @@ export function createCharacters(core: StoreCore, unread: ImageUnread) {
   function updateVisualStyleProfile(profile: VisualStyleProfile | null, projectId = selectedProjectId.value): void {
     if (!profile && projectId) persistence.queueExplicitCloudDelete(projectId, 'visual_style_profile', projectId)
     const unfiled = unfiledStyles.value.get(projectId)
-    const next = profile && unfiled ? { characterCanvasStyle: { ...unfiled }, ...profile } : profile
-    changeProject(projectId, (held) => ({ ...held, visualStyleProfile: next && withFormerPictures(held, next) }))
+    const visualStyleProfile = profile && unfiled ? { characterCanvasStyle: { ...unfiled }, ...profile } : profile
+    changeProject(projectId, (held) => ({ ...held, visualStyleProfile }))
     if (profile) keepUnfiled(projectId)
   }
 

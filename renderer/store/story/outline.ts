@@ -20,7 +20,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
 import { extractShortDramaEpisodeNumber, hasOwnName, withEpisodeNumber } from '@shared/text/episode-titles'
-import { isConflictCopy } from '@shared/text/title-marks'
+import { isGivenBack } from '@shared/text/title-marks'
 import { conflictUnder } from '@shared/transfer/outline-units'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -242,8 +242,7 @@ export function createOutlineItems(
       summary,
       wordTarget: normalizeOutlineWordTarget(fields.wordTarget ?? held.wordTarget, kind),
     }
-    // What was kept of a deleted episode takes no number until its author gives it back to the story.
-    const isBack = isConflictCopy({ title: held.title }) && !isConflictCopy({ title })
+    const isBack = isGivenBack(held, item)
     const titles = isBack ? titlesBeside([item], projectId) : new Map()
     const placed =
       item.volumeId === held.volumeId && !isBack

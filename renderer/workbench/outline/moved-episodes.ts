@@ -8,6 +8,8 @@ export function describeMoved(moved: readonly { title: string }[]): string {
   return titles.length > 0 ? `${titles.join('到')}已有剧本，集号会改，剧本里的标题跟着改。` : ''
 }
 
+export type MoveQuestion = ReturnType<typeof useMoveQuestion>
+
 /** Whether scripts may get other numbers for new items of the plan. Where none would, nothing is asked. */
 export function useMoveQuestion() {
   const store = useAppStore()

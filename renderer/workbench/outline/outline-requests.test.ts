@@ -54,7 +54,7 @@ it('takes what the author says to his readers for no chapter, by its text or bec
     第2章: '船开了。',
     第3章: '她死了。',
     说两句心里话: '谢谢。',
-    关于结局: '林晚非死不可。',
+    关于结局: '不少读者问起，林晚非死不可。',
   }
   const chapters = Object.entries(texts).map(([title, text], at) =>
     aChapter({ id: title, title, outlineItemId: at < 3 ? `o${at}` : '', content: `<p>${text}</p>` }),
@@ -65,6 +65,8 @@ it('takes what the author says to his readers for no chapter, by its text or bec
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
   expect(context).toMatchObject({ chapterTitle: '第3章', outlineTitles: ['第1章', '第2章', '第3章', '第4章'] })
   expect((await buildItemRequest(store, store.outlineVolumes[0]!)).context.chapterContent).toBe('')
+  store.updateChapter('关于结局', { content: '<p>林晚谢谢大家。</p>' })
+  expect((await buildBatchRequest(store, store.outlineVolumes[0]!)).context.chapterTitle).toBe('关于结局')
 })
 
 it('tells the plan in the order of its chapters', async () => {

@@ -146,6 +146,7 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
   const own = plots.filter(({ volumeId }) => volumeId === volume.id)
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
+  const { summary, wordTarget } = toldVolume(volume, store.currentWorkspace)
   return {
     ...projectContext(
       store,
@@ -156,8 +157,8 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
     previousVolume,
     nextVolume: beginningOf(volumeBehind(store, volume.id), plots),
     chapterVolumeTitle: volume.title,
-    chapterVolumeSummary: toldVolume(volume, store.currentWorkspace).summary,
-    chapterVolumeWordTarget: volume.wordTarget,
+    chapterVolumeSummary: summary,
+    chapterVolumeWordTarget: wordTarget,
     outlineTitles: nearestWithin(titlesOf(plots), place, roomOnLine(ROOM.titles)),
     currentVolumeOutlineItems: nearestWithin(
       pickFields(own, 'title', 'wordTarget', 'conflict', 'summary', 'status'),

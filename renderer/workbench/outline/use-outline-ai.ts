@@ -1,6 +1,8 @@
 import { isAiCanceled } from '@renderer/ai/client'
+import { useConfirm } from '@renderer/design/confirm'
 import { messagesOf } from '@renderer/store/other-work'
 import { useProject } from '@renderer/store/use-project'
+import { countWhenPlanned } from '@shared/fusion/outline-volumes'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
@@ -15,21 +17,34 @@ import {
   itemExpansionKey,
   volumeExpansionKey,
 } from './outline-expansion'
+import { itemsOfVolume } from './outline-rules'
 
 export function useOutlineAi(reveal: (itemId: string) => unknown) {
   const { store, words } = useProject()
   const message = useMessage()
+  const confirm = useConfirm()
   const mayMove = useMoveQuestion()
   const itemKey = itemExpansionKey(store.selectedProjectId)
 
+  /** The last of all that were to be planned may be the ending. */
+  async function mayGoOn(volume?: OutlineVolume): Promise<boolean> {
+    const count = volume && countWhenPlanned(volume, store.outlineItems)
+    if (!count) return true
+    return confirm({
+      title: `${volume.title}的 ${count} 集都有集纲了，还要往后补吗？`,
+      content: `新的分集会排在“${itemsOfVolume(store.outlineItems, volume.id).at(-1)?.title}”后面（1 次 AI 调用）。要加在中间，请在节点菜单里选“在后面新增节点”。`,
+      positiveText: '往后补',
+    })
+  }
+
   async function run(
     key: string,
-    volumeId: string | undefined,
+    volume: OutlineVolume | undefined,
     failureText: string,
     expand: (project: ProjectRecord) => Promise<Expansion>,
   ) {
     if (!store.currentProject || store.isAiTaskRunning(key)) return
-    if (!(await mayMove([{ volumeId }])) || store.isAiTaskRunning(key)) return
+    if (!((await mayGoOn(volume)) && (await mayMove([{ volumeId: volume?.id }]))) || store.isAiTaskRunning(key)) return
     const closing = messagesOf(store, store.selectedProjectId, message)
     try {
       const { firstItemId, notice, isWhole } = await expand(store.currentProject)
@@ -51,11 +66,11 @@ export function useOutlineAi(reveal: (itemId: string) => unknown) {
           key === volumeExpansionKey(volumeId) || (key === itemKey && expansionVolume(store)?.id === volumeId),
       ),
     handleExpandOutline: () =>
-      run(itemKey, expansionVolume(store)?.id, 'AI 扩写大纲失败，请检查模型配置', (project) =>
+      run(itemKey, expansionVolume(store), 'AI 扩写大纲失败，请检查模型配置', (project) =>
         expandOutline(store, project),
       ),
     handleExpandVolumeOutline: (volume: OutlineVolume) =>
-      run(volumeExpansionKey(volume.id), volume.id, `${words.value.volume}批量大纲生成失败，请稍后重试`, (project) =>
+      run(volumeExpansionKey(volume.id), volume, `${words.value.volume}批量大纲生成失败，请稍后重试`, (project) =>
         expandVolume(store, project, volume),
       ),
   }

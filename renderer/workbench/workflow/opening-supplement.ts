@@ -99,7 +99,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     volumeId: volume?.id ?? '',
     volumeTitle: volume?.title ?? '',
     volumeSummary: outlineVolumes[volumePlace]?.summary ?? '',
-    volumeWordTarget: volume?.wordTarget ?? '',
+    volumeWordTarget: outlineVolumes[volumePlace]?.wordTarget ?? '',
     requestedDocuments: WORKFLOW_DOCUMENT_KEYS,
     selectedReferenceWorks: buildSelectedReferenceWorksPayload(
       project.selectedReferenceWorkIds,

@@ -37,11 +37,13 @@ interface FusionMaterial extends FusionSettings, StoryContext {
   renamedCharacters?: readonly string[]
   /** What the scripts that are already in the project have established. */
   continuitySnapshot?: object | null
+  /** Of the whole work, as its author has set it. */
+  targetEpisodeCount?: number
+  /** No plot of the adapted book is left for later episodes. */
+  endsPlots?: boolean
 }
 
 interface FusionOutlineMaterial extends FusionMaterial {
-  /** Of the whole work, as its author has set it. */
-  targetEpisodeCount?: number
   groupSources?: Material
   adaptationToneProfile?: AdaptationToneProfile | null
   globalInstruction?: string

@@ -12,6 +12,9 @@ import type { CastContext, ChapterFields, ProjectContext, StoryContext, Task, Vo
 
 export interface ChapterSummary extends ToldPlot {
   title: string
+  /** With `preview`, of a text that nobody has summed up. */
+  id?: string
+  preview?: string
 }
 
 export interface RelatedChapter extends ChapterSummary {

@@ -12,7 +12,7 @@ import { CHARACTER_IMPORTANCES, type CharacterImportance } from '@shared/charact
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/stand-ins/texts'
 import { toSimplified } from '@shared/text/script'
-import { asList, choice, clampedNumber, recordList, scalarText, type UnknownRecord } from '@shared/values'
+import { asList, choice, clampedNumber, recordList, scalarText, textFields, type UnknownRecord } from '@shared/values'
 import { EXTRACTION_LIMITS, type ExtractedAppearance, type ExtractedCharacter } from '../candidates'
 import { fallbackChapterTitle } from '../headings'
 import { buildCharacterExtractionPrompt } from './character-prompt'
@@ -69,12 +69,9 @@ function readCharacter(raw: UnknownRecord, fallbackTitle: string, isRoster: bool
 function readAppearance(raw: UnknownRecord, fallbackTitle: string): ExtractedAppearance {
   const evidence = cleanEvidence(raw.evidence, fallbackTitle)
   return {
-    characterName: scalarText(raw.characterName),
-    name: scalarText(raw.name),
+    ...textFields(raw, 'characterName', 'name'),
     kind: normalizeAppearanceKind(raw.kind),
-    stableTraits: scalarText(raw.stableTraits),
-    deltaDescription: scalarText(raw.deltaDescription),
-    generationPrompt: scalarText(raw.generationPrompt),
+    ...textFields(raw, 'stableTraits', 'deltaDescription', 'generationPrompt'),
     evidence,
     confidence: readConfidence(raw.confidence, evidence),
   }

@@ -13,6 +13,7 @@ import {
   dropUndefined,
   recordList,
   scalarText,
+  textFields,
   type UnknownRecord,
 } from '@shared/values'
 import { EXTRACTION_LIMITS, type PropExtractionResult } from '../candidates'
@@ -37,10 +38,7 @@ function readProp(raw: UnknownRecord): ExtractedProp {
   const appearances = wholeQuotes(
     recordList(raw.appearances).map((entry) => ({
       ...quoteOf(entry, 180),
-      sceneName: scalarText(entry.sceneName),
-      holderName: scalarText(entry.holderName),
-      state: scalarText(entry.state),
-      function: scalarText(entry.function),
+      ...textFields(entry, 'sceneName', 'holderName', 'state', 'function'),
     })),
   )
   const quotedTitles = [...evidence, ...appearances].map(({ chapterTitle }) => chapterTitle)
@@ -52,14 +50,10 @@ function readProp(raw: UnknownRecord): ExtractedProp {
     canonicalNameEvidence: scalarText(raw.canonicalNameEvidence) || undefined,
     aliases: distinctTexts(raw.aliases, 12),
     type: scalarText(raw.type) || '道具',
-    description: scalarText(raw.description),
-    visualDescription: scalarText(raw.visualDescription),
-    storyFunction: scalarText(raw.storyFunction),
-    currentState: scalarText(raw.currentState),
+    ...textFields(raw, 'description', 'visualDescription', 'storyFunction', 'currentState'),
     firstSeenTitle: scalarText(raw.firstSeenTitle) || (chapterTitles[0] ?? ''),
     chapterTitles,
-    sceneName: scalarText(raw.sceneName),
-    holderName: scalarText(raw.holderName),
+    ...textFields(raw, 'sceneName', 'holderName'),
     tags: distinctTexts(raw.tags, 10),
     appearances,
     evidence,

@@ -5,8 +5,10 @@ import { buildPromptInput } from '@main/skills/prompt-input'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
+import { placeAdaptationCard } from '@shared/fusion/placement'
+import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
 import { episodeEvidenceOf } from '@shared/fusion/source-material'
-import { aBoard } from '@shared/fusion/testing'
+import { aBoard, aCard } from '@shared/fusion/testing'
 import { adaptationScriptLengthWarning } from '@shared/fusion/words'
 import { asRecord } from '@shared/values'
 import { expect, test, vi } from 'vitest'
@@ -97,25 +99,33 @@ test.each<[AiTaskKind, AiTaskContext, string[]]>([
   expect(`${system}${user}`).not.toMatch(/undefined|\[object/)
 })
 
-test('the last of the episodes that the author wants ends the story, and no other does', () => {
+test.each([
+  [
+    'the last of the episodes that the author wants ends the story, and no other does',
+    aBoard(21),
+    '第21集是整部作品的最后一集',
+  ],
+  [
+    'where the cards of an adapted book end, the story may end',
+    placeAdaptationCard({ ...aBoard(80), adaptationRunId: 'run' }, aCard('card', 12, 21)),
+    '剧情卡到第21集全部讲完',
+  ],
+])('%s', (_, board, ending) => {
   vi.spyOn(console, 'info').mockReturnValue()
-  const board = aBoard(21)
   const endings = [19, 21].map((from) => {
-    const episodes = board.episodes.slice(from - 1, from + 1)
+    const episodes = board.episodes.slice(from - 1, Math.min(21, from + 1))
     const request = { projectId: 'p', board, evidence: episodeEvidenceOf(board, []), instruction: '' }
     const contexts = {
       [BATCH]: buildFusionOutlineBatchContext({ ...request, episodes, evidence: [] }),
       [EPISODE]: buildFusionOutlinePromptContext({ ...request, episode: episodes[0]! }),
+      [SCRIPT]: buildCompactFusionScriptContext({ ...request, current: board, episodeNumber: from }),
     }
-    return ([BATCH, EPISODE] as const).map((task) => {
+    return ([BATCH, EPISODE, SCRIPT] as const).map((task) => {
       const { user } = getTaskHandler(task).buildPrompt(inputOf(task, contexts[task]))
-      return /第\d+集是整部作品的最后一集/.exec(user)?.[0]
+      return /第\d+集是整部作品的最后一集|剧情卡到第\d+集全部讲完/.exec(user)?.[0]
     })
   })
-  expect(endings).toEqual([
-    [undefined, undefined],
-    ['第21集是整部作品的最后一集', '第21集是整部作品的最后一集'],
-  ])
+  expect(endings).toEqual([Array(3).fill(undefined), Array(3).fill(ending)])
 })
 
 const LABELLED = [

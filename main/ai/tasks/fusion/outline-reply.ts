@@ -21,6 +21,7 @@ import {
   recordList,
   scalarText,
   scalarTextList,
+  textFields,
   type UnknownRecord,
 } from '@shared/values'
 
@@ -88,8 +89,7 @@ interface LooseOutline {
 
 export function readDialogueAnchor(anchor: UnknownRecord): AdaptationDialogueAnchor {
   return dropUndefined({
-    speaker: scalarText(anchor.speaker),
-    text: scalarText(anchor.text),
+    ...textFields(anchor, 'speaker', 'text'),
     mode: ORIGINAL.test(scalarText(anchor.mode)) ? 'original' : 'adapted',
     sourceChapterId: scalarText(anchor.sourceChapterId) || undefined,
     sourceChapterNumber: finiteNumber(anchor.sourceChapterNumber),
@@ -293,11 +293,7 @@ export function readOutline(
   const episode = asRecord(value)
   return {
     episodeNumber: readEpisodeNumber(episode),
-    title: scalarText(episode.title),
-    wordTarget: scalarText(episode.wordTarget),
-    conflict: scalarText(episode.conflict),
-    summary: scalarText(episode.summary),
-    endingHook: scalarText(episode.endingHook),
+    ...textFields(episode, 'title', 'wordTarget', 'conflict', 'summary', 'endingHook'),
     sourceEvidenceRefs: scalarTextList(episode.sourceEvidenceRefs),
     dialogueAnchors: readAnchors(episode.dialogueAnchors),
   }

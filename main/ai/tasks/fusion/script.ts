@@ -20,6 +20,7 @@ import { readScript } from '../text-reply'
 import { readDialogueAnchor } from './outline-reply'
 import {
   CHAPTER_NOTE,
+  finaleRule,
   isFaithful,
   logPromptSize,
   projectRules,
@@ -118,6 +119,7 @@ function buildPrompt(input: Input) {
         field('连续性账本', context.continuityLedger),
       ),
       writtenBlocks(context),
+      finaleRule(context, requestedEpisode(input)),
       lines(rewriteBlock(context), '输出要求：', OUTPUT_RULES, `返回最小结构：${JSON.stringify(FORM)}`),
     ),
     form: FORM,

@@ -83,12 +83,16 @@ export const KEEP_FUNCTION = '偏离的地方改写法，不改已经确认的�
 
 export const episodeLabel = (context: AiTaskContext, number: number): string => `第${number}${unitOf(context)}`
 
-/** The author has said how many there are, and every other rule asks the last one for a hook. */
+/** Every other rule asks the last one for a hook. That the plots end is no end yet: the author may go on planning. */
 export function finaleRule(context: AiTaskContext, last: number): string {
-  const { targetEpisodeCount } = context
-  if (!targetEpisodeCount || last !== targetEpisodeCount) return ''
+  const { targetEpisodeCount, endsPlots } = context
+  const isLast = targetEpisodeCount && last === targetEpisodeCount
+  if (!isLast && !endsPlots) return ''
   const label = episodeLabel(context, last)
-  return `${label}是整部作品的最后一${unitOf(context)}，后面没有可以承接的内容：不留悬念，也不把压力带出去；了结主线，收在素材和用户要求给出的结局上。它的结尾钩子只写停在哪个画面。用户要求留续作的，照他的写。`
+  const why = isLast
+    ? `${label}是整部作品的最后一${unitOf(context)}，后面没有可以承接的内容`
+    : `剧情卡到${label}全部讲完。故事在这里有了结局的，它就是最后一${unitOf(context)}`
+  return `${why}：不留悬念，也不把压力带出去；了结主线，收在素材和用户要求给出的结局上。它的结尾钩子只写停在哪个画面。用户要求留续作的，照他的写。`
 }
 
 export function logPromptSize(kind: 'outline' | 'script', episode: unknown, sizes: Record<string, number>): void {

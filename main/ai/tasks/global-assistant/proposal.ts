@@ -21,7 +21,7 @@ import { CUT_MARK } from '@shared/assistant/cut-mark'
 import { hasProposalContent, nameOfItem, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { FORM_CHOICES, FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
-import { recordList, scalarTextList, type UnknownRecord } from '@shared/values'
+import { recordList, scalarTextList, textFields, type UnknownRecord } from '@shared/values'
 import { formatTags } from '../prompt/cast'
 import { formatKnowledgeDocuments, formatTalk, takeRecords } from './material'
 import { GLOBAL_ASSISTANT_CAPABILITIES, LOCKED_RULE, modeLines, SHORT_DRAMA_RULE } from './wording'
@@ -34,32 +34,19 @@ const MAX_OMITTED = 80
 const MAX_TAGS = 8
 const NO_REASON = '助手没有说明理由。'
 
-const readWorldview = ({ type, title, content }: UnknownRecord) => ({
-  type: textOf(type),
-  title: textOf(title),
-  content: textOf(content),
+const readWorldview = (item: UnknownRecord) => textFields(item, 'type', 'title', 'content')
+
+const readCharacter = (item: UnknownRecord) => ({
+  ...textFields(item, 'name', 'role', 'description'),
+  tags: tagsWithForm(readTags(item.tags, MAX_TAGS), item.form),
 })
 
-const readCharacter = ({ name, role, description, tags, form }: UnknownRecord) => ({
-  name: textOf(name),
-  role: textOf(role),
-  description: textOf(description),
-  tags: tagsWithForm(readTags(tags, MAX_TAGS), form),
+const readOrganization = (item: UnknownRecord) => ({
+  ...textFields(item, 'name', 'type', 'description'),
+  ...withoutEmptyFields({ motto: textOf(item.motto) }),
 })
 
-const readOrganization = ({ name, type, description, motto }: UnknownRecord) => ({
-  name: textOf(name),
-  type: textOf(type),
-  description: textOf(description),
-  ...withoutEmptyFields({ motto: textOf(motto) }),
-})
-
-const readOutline = ({ title, wordTarget, conflict, summary }: UnknownRecord) => ({
-  title: textOf(title),
-  wordTarget: textOf(wordTarget),
-  conflict: textOf(conflict),
-  summary: textOf(summary),
-})
+const readOutline = (item: UnknownRecord) => textFields(item, 'title', 'wordTarget', 'conflict', 'summary')
 
 const readNewOutline = (item: UnknownRecord) => ({
   ...readOutline(item),

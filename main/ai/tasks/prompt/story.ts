@@ -220,7 +220,10 @@ export function formatRelatedChapters(chapters: unknown, unit = '内容'): strin
 /** By their titles alone: with a prologue in front, the first of the list is not 第1章. */
 export function formatEarlierChapterSummaries(chapters: unknown): string {
   return recordList(chapters)
-    .map((chapter) => lines(field('标题', chapter.title), field('  摘要', toldSummary(chapter), '暂无摘要')))
+    .map(({ title, preview, ...told }) => {
+      const ends = textOf(preview) && `（还没有摘要，这是正文的首尾）${textOf(preview)}`
+      return lines(field('标题', title), field('  摘要', toldSummary(told) || ends, '暂无摘要'))
+    })
     .join('\n\n')
 }
 

@@ -18,7 +18,7 @@ import { textsUnder } from '@shared/ai/reply-checks'
 import { readRecords, readTags } from '@shared/ai/reply-values'
 import type { ChapterAnalysis } from '@shared/ai/tasks/story'
 import type { AiTaskContext } from '@shared/ai/types'
-import { scalarTextList } from '@shared/values'
+import { scalarTextList, textFields } from '@shared/values'
 import { DEFAULT_INSPIRATION_FOCUS, INSPIRATION_FOCUSES } from '@shared/workspace/story-kinds'
 import { formatCharacters } from '../prompt/cast'
 import { resolveWritingStyleInstruction } from '../prompt/references'
@@ -120,10 +120,7 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
   normalize(reply) {
     const analysis = extractJsonObject(reply)
     return {
-      overview: textOf(analysis.overview),
-      pacing: textOf(analysis.pacing),
-      tension: textOf(analysis.tension),
-      continuity: textOf(analysis.continuity),
+      ...textFields(analysis, 'overview', 'pacing', 'tension', 'continuity'),
       highlights: scalarTextList(analysis.highlights),
       risks: scalarTextList(analysis.risks),
       revisionActions: scalarTextList(analysis.revisionActions),

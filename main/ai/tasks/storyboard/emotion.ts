@@ -5,7 +5,7 @@ import { blocks, JSON_ONLY, lines, numbered } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
 import { isStoryboardEmotionBatch, validateStoryboardEmotionAnalysis } from '@shared/storyboard/emotions/analysis'
 import { STORYBOARD_EMOTION_CATALOG, STORYBOARD_EMOTION_CATALOG_VERSION } from '@shared/storyboard/emotions/catalog'
-import { asList, asRecord, nowIso, pickFields, scalarText, scalarTextList } from '@shared/values'
+import { asList, asRecord, nowIso, pickFields, scalarText, scalarTextList, textFields } from '@shared/values'
 import { getStructuredTaskSchema } from '../task-schemas'
 
 const TASK = 'short-drama-storyboard-emotion'
@@ -71,8 +71,7 @@ function readAnalysis(value: unknown) {
     unitHash: orPending('unitHash'),
     catalogVersion: STORYBOARD_EMOTION_CATALOG_VERSION,
     status: item.status === 'manual' ? 'manual' : 'ready',
-    primaryEmotionId: scalarText(item.primaryEmotionId),
-    primaryEmotionLabel: scalarText(item.primaryEmotionLabel),
+    ...textFields(item, 'primaryEmotionId', 'primaryEmotionLabel'),
     ...(secondaryEmotionId && { secondaryEmotionId }),
     intensity: item.intensity,
     dominantTrack: item.dominantTrack,

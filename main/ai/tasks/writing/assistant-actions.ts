@@ -15,7 +15,7 @@ import {
 import { textsUnder } from '@shared/ai/reply-checks'
 import { ASSISTANT_COMMANDS, type AssistantActionProposal } from '@shared/ai/tasks/writing'
 import type { AiTaskContext } from '@shared/ai/types'
-import { asRecord, isOneOf } from '@shared/values'
+import { asRecord, isOneOf, textFields } from '@shared/values'
 
 const EMPTY_PROPOSAL: AssistantActionProposal = {
   commandType: '',
@@ -124,11 +124,7 @@ export const assistantActionProposalHandler: AiTaskHandler<'assistant-action-pro
     const answer = extractJsonObject(reply)
     const destructive = answer.destructive === true
     return {
-      commandType: textOf(answer.commandType),
-      target: textOf(answer.target),
-      reason: textOf(answer.reason),
-      title: textOf(answer.title),
-      summary: textOf(answer.summary),
+      ...textFields(answer, 'commandType', 'target', 'reason', 'title', 'summary'),
       destructive,
       requiresConfirmation: destructive || answer.requiresConfirmation !== false,
       payload: asRecord(answer.payload),

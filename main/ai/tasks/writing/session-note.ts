@@ -1,8 +1,8 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { blocks, bullets, field, JSON_ONLY, lines, replyFormat, textOf } from '@shared/ai/prompt-layout'
+import { blocks, bullets, field, JSON_ONLY, lines, replyFormat } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
-import { asRecord } from '@shared/values'
+import { asRecord, textFields } from '@shared/values'
 
 const SYSTEM = lines(
   `你是写作过程的记录者，负责从刚生成的章节里提炼关键经验，留给下一章使用。${JSON_ONLY}`,
@@ -39,9 +39,7 @@ export const chapterSessionNoteHandler: AiTaskHandler<'chapter-session-note'> = 
     const note = asRecord(extractJsonObject(reply).sessionNote)
     return {
       sessionNote: {
-        craftDecisions: textOf(note.craftDecisions),
-        effectiveReferences: textOf(note.effectiveReferences),
-        nextChapterAdvice: textOf(note.nextChapterAdvice),
+        ...textFields(note, 'craftDecisions', 'effectiveReferences', 'nextChapterAdvice'),
       },
     }
   },

@@ -1,12 +1,11 @@
 // What the tasks that answer with an episode's cards have in common.
 import type { PromptInput } from '@shared/ai/handler'
-import { textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import { getCompactShortDramaReviewSchema } from '@shared/review/schemas'
 import type { ShortDramaReviewAuditEvent, ShortDramaReviewFinding } from '@shared/review/types'
 import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
-import { asList, asRecord, isRecord } from '@shared/values'
+import { asList, asRecord, isRecord, textFields } from '@shared/values'
 import { REVIEW_TASK } from '../basis'
 import { episodeText } from './duties'
 import type { OwnCategories } from './findings'
@@ -57,8 +56,7 @@ export function priorReviewFromContext({ storyReview }: ChannelContext): ShortDr
 
 export const eventSource = (channel: Channel, context: ChannelContext) => ({
   channel,
-  chapterId: textOf(context.chapterId),
-  chapterTitle: textOf(context.chapterTitle),
+  ...textFields(context, 'chapterId', 'chapterTitle'),
 })
 
 export const asEventsOf = (channel: Channel, events: ShortDramaReviewAuditEvent[]) =>
