@@ -86,7 +86,7 @@ export function reportOnScript(
   // What it once had to follow is no longer asked of it.
   const isLeft = (issue: StoryboardSoftCheckIssue) =>
     !isScriptChange(issue) || changes?.some(({ id }) => id === issue.id)
-  if (!changes?.length || (report && isCheckedAgainst(report, script)))
+  if (!changes?.length || !options || (report && isCheckedAgainst(report, script)))
     return report && { ...report, issues: report.issues.filter(isLeft) }
   const { originalOutput, initialIssues, repairedHash, repair } = report ?? {}
   const output = textOf(document)
