@@ -68,11 +68,18 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
   // The second scene is cut, and the last speech is another.
   const shorter = [...script[0]!, script[2]![0]!, script[2]![1]!, '顾言：跳船！']
   await write(...shorter)
+  // The first answer goes on without it.
+  cloud.queueReply(SPLIT, segment(6, '快走！'))
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  await button(page, '拆分剧本').click()
+  await page.getByText('只有视频 06 没有跟上').waitFor()
+  await button(page, '去重修这几段').click()
+  await page.getByText('重修后还缺正文里的这一句：顾言：跳船！').first().waitFor()
   cloud.queueReply(SPLIT, segment(6, '跳船！'))
   await split('批量拆分完成：成功 1 集，跳过 1 集。')
   await split('所选范围没有要拆分的正文剧本。')
   await button(page, '取消').click()
-  expect(ordered()).toBe(3)
+  expect(ordered()).toBe(4)
   expect(clips().map((prompt, at) => prompt === before[at])).toEqual([true, true, true, true, true, false])
 
   await button(page, '拆分剧本').click()

@@ -68,3 +68,20 @@ test('whoever orders outlines around an episode of his own reads that its card i
   actions.openBatchRequirement()
   expect(opened[0]?.material?.({ start: 1, end: 20 })).toContain('第1集用项目里已有的正文')
 })
+
+test('whoever orders scripts reads which texts of his own count as none of them', async () => {
+  const { store, studio, opened, actions } = await openBoard()
+  studio.updateState((board) =>
+    changeEpisode(board, 1, (held) => ({ ...held, draft: aDraft({ title: '第1集：当票' }) })),
+  )
+  const own = store.createChapter()
+  store.updateChapterContent('<p>她自己写的一集</p>', own)
+  const told = () => {
+    studio.takeOver()
+    actions.openScriptBatch()
+    return opened.at(-1)?.material?.({ start: 1, end: 5 })
+  }
+  expect(told()).toContain('“第1集：新分集”算你另写的')
+  store.updateChapter(own, { title: '第1集：当票' })
+  expect(told()).toBe('')
+})

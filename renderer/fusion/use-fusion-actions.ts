@@ -3,6 +3,8 @@
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
+import { bookOf } from '@shared/chapters/book'
+import type { ChapterRecord } from '@shared/chapters/types'
 import {
   type BoardChange,
   changeGroup,
@@ -18,8 +20,9 @@ import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
-import { unitNumberOf } from '@shared/outline/next-number'
+import { numberOf, unitNumberOf } from '@shared/outline/next-number'
 import { nameRanges } from '@shared/story-state/prompt-text'
+import { clamp } from '@shared/values'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
 import { asInProject } from './formal-texts'
 import { useGenerationMarks } from './generation/marks'
@@ -144,6 +147,19 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     })
   }
 
+  /** Nobody else knows whether a text of his own, under another title, is one of these episodes. */
+  function tellOwn(first: number, last: number): string {
+    const isOwn = (chapter: ChapterRecord) =>
+      clamp(numberOf(chapter) ?? 0, first, last) === numberOf(chapter) &&
+      store.getChapterWordCount(chapter.id) > 0 &&
+      !studio.board?.episodes.some(({ chapterId }) => chapterId === chapter.id)
+    const titles = bookOf(store)
+      .unplannedChapters()
+      .filter(isOwn)
+      .map(({ title }) => `“${title}”`)
+    return titles.length > 0 ? `${titles.join('、')}算你另写的。要是写的就是画布上的一集，请先改成同样的标题。` : ''
+  }
+
   function openScriptBatch(group?: FusionEpisodeGroup): void {
     if (!studio.board) return
     const min = group?.startEpisode ?? 1
@@ -158,7 +174,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       action: '生成正文',
       unit: '集',
       range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
-      material: ({ start: first, end }) => tellRewritten(lacking(first, end), 'script'),
+      material: ({ start: first, end }) => tellRewritten(lacking(first, end), 'script') + tellOwn(first, end),
       rewriteQuestion: ({ start: first, end }) =>
         lacking(first, end).length === 0 ? rewriteQuestion(`第${first}-${end}集`, end - first + 1, '正文') : undefined,
       submit: ({ start: first, end, isRewrite }) =>

@@ -459,6 +459,16 @@ describe('versions', () => {
     expect(host.storage.payload.workspaces.p1?.chapterVersions).toHaveLength(1)
   })
 
+  it('are not made again by what replaces a text that its author has just kept', async () => {
+    const { store } = await startStore()
+    await store.saveCurrentChapterVersion()
+    await store.saveChapterVersion('p1-c1')
+    expect(store.chapterVersions).toHaveLength(1)
+    store.updateChapterContent('<p>改过</p>')
+    await store.saveChapterVersion('p1-c1')
+    expect(store.chapterVersions).toHaveLength(2)
+  })
+
   it('without text are refused over a written chapter, which storage would keep anyway', async () => {
     const { store } = await startStore()
     const chapterId = store.createChapter()

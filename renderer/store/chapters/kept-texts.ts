@@ -17,19 +17,18 @@ const versionsOf = (core: StoreCore, projectId: string, chapterId: string, known
     (version) => version.chapterId === chapterId,
   )
 
-/**
- * Before something takes the place of what the author has written: title, summary and text become a version, unless one
- * has them all.
- */
-export function keepChapter(core: StoreCore, projectId: string, chapter: ChapterRecord, known: Versions = []): void {
-  const { id, title, summary, content } = chapter
-  if (core.ledger.heldCount(chapter) === 0 && isPlaceholderSummary(summary)) return
-  const isKept = versionsOf(core, projectId, id, known).some(
+/** The version that has title, summary and text of the chapter. */
+export const findVersion = (core: StoreCore, projectId: string, chapter: ChapterRecord, known: Versions = []) =>
+  versionsOf(core, projectId, chapter.id, known).find(
     (version) =>
       !isHumanizedVersion(version) &&
-      isSameText(version.content, content) &&
-      version.summary === summary &&
-      titleInVersion(version, chapter) === title,
+      isSameText(version.content, chapter.content) &&
+      version.summary === chapter.summary &&
+      titleInVersion(version, chapter) === chapter.title,
   )
-  if (!isKept) addVersion(core, projectId, createChapterVersion(chapter))
+
+/** Before something takes the place of what the author has written, it becomes a version, unless one has it all. */
+export function keepChapter(core: StoreCore, projectId: string, chapter: ChapterRecord, known: Versions = []): void {
+  if (core.ledger.heldCount(chapter) === 0 && isPlaceholderSummary(chapter.summary)) return
+  if (!findVersion(core, projectId, chapter, known)) addVersion(core, projectId, createChapterVersion(chapter))
 }

@@ -16,7 +16,7 @@ import type { StoreCore } from '../core'
 import type { Navigation } from '../navigation'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
-import { addVersion, keepChapter } from './kept-texts'
+import { addVersion, findVersion, keepChapter } from './kept-texts'
 import { listChapterVersions } from './stored-versions'
 
 type VersionResult<Fields = unknown> =
@@ -84,12 +84,14 @@ export function createChapterVersions(
   async function saveChapterVersion(
     chapterId: string,
     projectId = selectedProjectId.value,
+    isAnew = false,
   ): Promise<VersionResult<{ version: ChapterVersionRecord }>> {
     try {
       const chapter = await readCurrentText(projectId, chapterId)
       if (!chapter) return { success: false, error: '未找到要保存历史版本的章节。' }
-      const version = createChapterVersion(chapter)
-      addVersion(core, projectId, version)
+      const held = isAnew ? undefined : findVersion(core, projectId, chapter)
+      const version = held ?? createChapterVersion(chapter)
+      if (!held) addVersion(core, projectId, version)
       const saved = await persistence.persistWorkspace()
       return saved.success ? { success: true, version } : { success: false, error: saved.error }
     } catch (error) {
@@ -184,7 +186,7 @@ export function createChapterVersions(
       const versions = await getChapterVersions(chapterId, projectId).catch(() => [])
       await returnHumanizedText(projectId, chapterId, versions)
     },
-    saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),
+    saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value, selectedProjectId.value, true),
     restoreChapterVersion,
   }
 }
