@@ -54,9 +54,11 @@ test('the state is filled from the written chapters, once, and is then audited',
   await page.keyboard.press('Escape')
   // As a teammate's text does, while the panel stays open.
   await page.evaluate(`${APP_STORE}.updateChapter('c4', { content: '<p>${'她没有上船。'.repeat(10)}</p>' })`)
+  const oneSentenceMore = `<p>${'林晚沿着堤岸往前走。'.repeat(8)}灯灭了。</p>`
+  await page.evaluate(`${APP_STORE}.updateChapter('c6', { content: '${oneSentenceMore}' })`)
   await button(page, '从已有章节补录状态').click()
-  await shows(page, '《第3章》等 2 个章节现在的正文还没有补录，其余')
-  await shows(page, '《第3章》等 2 个章节现在的正文还没有补录。')
+  await shows(page, '《第3章》等 3 个章节现在的正文还没有补录，其余')
+  await shows(page, '《第3章》等 3 个章节现在的正文还没有补录。')
   await page.keyboard.press('Escape')
 
   cloud.queueReply('story-deep-audit', { text: '## 总评\n\n线索收得住。<script>alert(1)</script>' })

@@ -222,6 +222,7 @@ it('a copy of a chapter that the team has deleted is asked about once, and stays
   await edit(a, (page) => void page.workspaces.p1!.chapters.pop())
   await publish(a)
   await retrySync(b)
+  expect(notices(b)).toEqual([expect.stringMatching('“第2章”已由队友从团队云删除，而本机改过')])
   const conflicts = await b.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
   const conflictId = (conflicts.success && conflicts.result[0]?.id) || ''
   await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'copy' })

@@ -96,10 +96,9 @@ export function useStateBackfill({
     const more = others.length > 0 ? `等 ${others.length + 1} 个${words.value.unit}` : ''
     return first ? `《${first.title}》${more}现在的正文还没有补录` : ''
   }
-  const outdatedText = computed(() => {
-    const due = storyState.value?.untoldChapters.filter(({ reason }) => reason === 'unread' || reason === 'rewritten')
-    return tellDue(due?.flatMap(({ place }) => store.chapters[place - 1] ?? []))
-  })
+  const outdatedText = computed(() =>
+    tellDue(storyState.value?.untoldChapters.flatMap(({ place }) => store.chapters[place - 1] ?? [])),
+  )
   const backfillButtonLabel = computed(() => {
     const progress = backfillProgress.value
     if (progress?.total) return `补录中 ${progress.current}/${progress.total}`

@@ -8,15 +8,15 @@ import type { EpisodeAssets } from './types'
 
 const readerOf = cachedFor(createPeopleReader)
 
-/** Whoever has a chapter's text knows a notice also by that, or by its author: he was offered a plot, and it tells none. */
+/** Whoever has a chapter's text knows a notice also by that. One that tells no plot may speak of the story's people. */
 export function asidesOf({ characters, ...book }: Book & Pick<EpisodeAssets, 'characters'>) {
-  const { itemOf, nearestItemOf } = bookOf(book)
+  const { itemOf } = bookOf(book)
   const tellsStory = (text: string) => characters.length === 0 || readerOf(characters)(text).length > 0
   const tests = createAsideTests(book.chapters.map(({ title }) => title))
-  const tellsNoPlot = (chapter: ChapterRecord) => !itemOf(chapter) && nearestItemOf(chapter) !== undefined
+  const isOnStory = (chapter: ChapterRecord, text: string) => !itemOf(chapter) && /读者|书友/.test(text)
   return {
     ...{ ...tests, tellsStory },
     isNotice: (chapter: ChapterRecord, text = '') =>
-      tests.isNotice(chapter.title, text, () => !tellsNoPlot(chapter) && tellsStory(text)),
+      tests.isNotice(chapter.title, text, () => !isOnStory(chapter, text) && tellsStory(text)),
   }
 }

@@ -1,10 +1,14 @@
 // Notes often number their plots without a word for the unit: 1. 夜航——林晚回到渡口。
 import type { ProjectKind } from '@shared/projects/types'
-import { toAsciiDigits } from '@shared/text/unit-numbers'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
 import { classifyVolumeHeading } from '../text/headings'
 
 /** 一、 heads the parts of a proposal: 一、故事梗概. */
 const LISTED_PLOT = /^[^\S\n]*(?:\*\*)?([\d０-９]{1,4})[.．、)）](?!\d)\s*(\S.*)$/
+/** （一）夜航. So are the parts of a proposal numbered: （一）故事梗概 */
+const BRACKETED_PLOT = new RegExp(`^[^\\S\\n]*(?:\\*\\*)?[(（](${NUMBER})[)）]\\s*(\\S.*)$`)
+const ANY_LISTED = new RegExp([LISTED_PLOT, BRACKETED_PLOT].map(({ source }) => source).join('|'), 'gm')
+const PART_NAME = /^[^，,。：:]{0,6}(?:梗概|[大章集细]纲|剧情|情节)[^，,。：:]{0,4}[：:]?$/
 /** A single one is no list. */
 const LEAST_PLOTS = 2
 
@@ -19,6 +23,9 @@ const NO_PLOTS =
  */
 export function nameListedPlots(text: string, kind: ProjectKind): string {
   const unit = kind === 'short-drama' ? '集' : '章'
+  const listed = text.match(ANY_LISTED) ?? []
+  const isPart = (line: string) => [NO_PLOTS, PART_NAME].some((name) => name.test(BRACKETED_PLOT.exec(line)?.[2] ?? ''))
+  const isBracketed = BRACKETED_PLOT.test(listed[0] ?? '') && !listed.some(isPart)
   let count = 0
   let last: number | undefined
   let mayBeginAnew = false
@@ -26,8 +33,8 @@ export function nameListedPlots(text: string, kind: ProjectKind): string {
   const lines = text.split('\n').map((line) => {
     const isVolume = classifyVolumeHeading(line, kind) === 'named'
     if (isVolume) mayBeginAnew = true
-    const [, token = '', plot = ''] = LISTED_PLOT.exec(line) ?? []
-    const number = Number(toAsciiDigits(token))
+    const [, token = '', plot = ''] = (isBracketed ? BRACKETED_PLOT : LISTED_PLOT).exec(line) ?? []
+    const number = parseUnitNumberToken(token)
     if (!number && line.trim()) {
       if (!isVolume && NO_PLOTS.test(line)) lastOfOthers = 0
       else if (isVolume || PART.test(line) || lastOfOthers === 0) lastOfOthers = undefined

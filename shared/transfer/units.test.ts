@@ -566,6 +566,24 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
     ],
   ],
   [
+    'numbers in brackets, and those of beats',
+    '一、主要人物\n（一）林晚\n（二）顾长歌\n二、正文\n（一）夜航\n1. 账本缺页。\n2. 林晚追查。\n（二）雾港',
+    [
+      [
+        '导入章节大纲',
+        '第1章：夜航',
+        '1. 账本缺页。\n2. 林晚追查。',
+        '一、主要人物\n（一）林晚\n（二）顾长歌\n二、正文',
+      ],
+      ['导入章节大纲', '第2章：雾港', '第2章：雾港'],
+    ],
+  ],
+  [
+    'parts with numbers in brackets',
+    '（一）故事背景\n渡口。\n（二）故事梗概\n她走了。',
+    [['导入章节大纲', '第1章：导入大纲', '（一）故事背景\n渡口。\n（二）故事梗概\n她走了。']],
+  ],
+  [
     'numbers of people, too',
     '主要人物：\n1. 林晚：账房之女。\n2. 顾长歌\n\n剧情：\n1. 夜航\n2. 雾港\n伏笔清单\n1. 账本缺页。',
     [

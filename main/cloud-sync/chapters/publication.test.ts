@@ -303,6 +303,7 @@ it('a copy of what the team has deleted stays here, and holds up nothing', async
   await edit(a, ({ workspaces }) => workspaces.p1!.chapters.pop())
   await confirmAndPublish(a)
   await retrySync(b)
+  expect(await preview(b)).toMatchObject({ warnings: ['“第3集：夜雨”已由队友从团队云删除，发布后会重新加入'] })
   const conflicts = await b.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
   const [{ id: conflictId = '' } = {}] = conflicts.success ? conflicts.result : []
   await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'copy' })

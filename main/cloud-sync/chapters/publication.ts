@@ -12,7 +12,6 @@ import {
 import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { payloadRecord, type WorkspaceCloudEntity, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
-import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CanonicalChapterPublicationResult } from '@shared/cloud-sync/publication'
 import type { CloudWorkspaceProjectChanges, PatchRequest } from '@shared/cloud-sync/wire'
 import { isConflictCopy } from '@shared/text/title-marks'
@@ -137,10 +136,11 @@ function conflictWarnings(
   projectId: string,
   { summary }: CanonicalChapterPublicationPlan,
 ): string[] {
-  const open = new Set(readOpenCloudWorkspaceConflicts(db, projectId).map(entityKey))
-  return summary.changes
-    .filter(({ chapterId }) => open.has(entityKey({ entityType: 'chapter', entityId: chapterId })))
-    .map(({ title }) => `“${title}”与团队云正文存在版本冲突，发布后以本机为准`)
+  const open = new Map(readOpenCloudWorkspaceConflicts(db, projectId).map((conflict) => [conflict.entityId, conflict]))
+  return summary.changes.flatMap(({ chapterId, title }) => {
+    if (open.get(chapterId)?.remoteDeleted) return `“${title}”已由队友从团队云删除，发布后会重新加入`
+    return open.has(chapterId) ? `“${title}”与团队云正文存在版本冲突，发布后以本机为准` : []
+  })
 }
 
 export function createCanonicalPublication(context: CloudSyncContext) {

@@ -3,43 +3,21 @@ import { nameOfRecord } from '@shared/changes/record-texts'
 import { groupBy } from '@shared/values'
 import { recordWorkspaceSyncRunLog } from '../state/logs'
 
-/** What a pull has done with a record that its author would not expect. */
-export interface PullNews {
-  /**
-   * Deleted elsewhere and kept for what was written here; deleted by anybody and brought back by another; deleted here
-   * since the team has deleted it; changed or deleted here and by the team, so that the author must decide; overwritten
-   * in a field that was changed here, too, or in the text of a chapter; deleted with relations that were written here;
-   * passed over, since it cannot be read; published from here, and by now replaced or deleted by a teammate; moved in its
-   * list, as elsewhere to another place; added here, under a number that has to follow the team's; a volume that
-   * has another name here than the team gives it now; a card of a name that another one has here; a card that a teammate
-   * has renamed, with both names.
-   */
-  kind:
-    | 'kept'
-    | 'returned'
-    | 'deleted'
-    | 'disputed'
-    | 'replaced'
-    | 'rewritten'
-    | 'untied'
-    | 'unread'
-    | 'superseded'
-    | 'copied'
-    | 'moved'
-    | 'renumbered'
-    | 'named'
-    | 'namesake'
-    | 'renamed'
-  payload: unknown
-  /** The teammate, where his name is known. */
-  by?: string | undefined
-}
-
-const SENTENCES: Record<PullNews['kind'], (names: string, by: string) => string> = {
+/**
+ * Deleted elsewhere and kept for what was written here; deleted by anybody and brought back by another; deleted here
+ * since the team has deleted it; changed or deleted here and by the team, so that the author must decide; deleted by the
+ * team alone, so that he must, too; overwritten in a field that was changed here, too, or in the text of a chapter;
+ * deleted with relations that were written here; passed over, since it cannot be read; published from here, and by now
+ * replaced or deleted by a teammate; moved in its list, as elsewhere to another place; added here, under a number that has
+ * to follow the team's; a volume that has another name here than the team gives it now; a card of a name that another one
+ * has here; a card that a teammate has renamed, with both names.
+ */
+const SENTENCES = {
   kept: (names) => `${names}已在别处删除；本机还有未同步的修改，因此保留下来并重新同步`,
   returned: (names) => `${names}曾被删除，现已按云端的版本恢复`,
   deleted: (names) => `${names}已从团队云删除，可以从“云端历史版本”找回`,
   disputed: (names) => `${names}在本机和团队版里都有改动；请在“我的作品”点“有内容差异”，决定以哪一份为准`,
+  abandoned: (names) => `${names}已由队友从团队云删除，而本机改过；请在“我的作品”点“有内容差异”，决定是否保留`,
   replaced: (names) => `${names}的同一处内容在别处也改过，已采用云端的版本；本机原来的内容在“同步日志”里`,
   rewritten: (names) => `${names}的正文在别处也改过，已采用云端的版本；本机原来的正文在“历史版本”里`,
   untied: (names) => `${names}已在别处删除，本机写的关系随之删除；关系的内容在“同步日志”里`,
@@ -51,7 +29,16 @@ const SENTENCES: Record<PullNews['kind'], (names: string, by: string) => string>
   namesake: (names) => `${names}在别处也建了一张，两张都已保留；说的是同一个时，请把内容并到一张，再删去另一张`,
   renamed: (names) => `${names}已在别处改名；你写的正文里若还是原来的名字，请用编辑器的“查找”把它替换掉`,
   unread: (names) => `云端的${names}无法读取，已跳过；本机原有的内容不变，其余内容照常同步`,
+} satisfies Record<string, (names: string, by: string) => string>
+
+/** What a pull has done with a record that its author would not expect. */
+export interface PullNews {
+  kind: keyof typeof SENTENCES
+  payload: unknown
+  /** The teammate, where his name is known. */
+  by?: string | undefined
 }
+
 /** Their texts have entries of their own. */
 const LOGGED_ALREADY: readonly string[] = ['replaced', 'untied'] satisfies PullNews['kind'][]
 const MOST_NAMES = 3

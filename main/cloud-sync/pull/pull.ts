@@ -245,9 +245,9 @@ function takeIn(
     },
   )
   // By now they may have other numbers.
-  const disputed = merge.conflicts.flatMap(({ isOpen, entityId: id, remotePayload }): PullNews[] => {
+  const disputed = merge.conflicts.flatMap(({ isOpen, entityId: id, remotePayload, remoteDeleted }): PullNews[] => {
     const payload = selectRow(db, TABLES.chapters, { project_id: localProjectId, id }) ?? remotePayload
-    return isOpen ? [{ kind: 'disputed', payload }] : []
+    return isOpen ? [{ kind: remoteDeleted ? 'abandoned' : 'disputed', payload }] : []
   })
   const notice = tellNews(db, localProjectId, [...disputed, ...news, ...ofArrangement])
   forgetSent(db, localProjectId, remote)

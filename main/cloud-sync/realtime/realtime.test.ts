@@ -104,6 +104,16 @@ it('opens the stream again after a failed pull, from where the project stands, a
   expect([pulls(), opened.length]).toEqual([[], 2])
 })
 
+it('opens a broken stream at once when a page asks for it, as it does when the machine is online again', async () => {
+  const { send, pull, opened, realtime, db } = await follow()
+  pull.mockRejectedValueOnce(new Error('断网'))
+  await send({ eventId: 'a' })
+  expect(opened).toHaveLength(1)
+  expect(realtime.start(readWorkspaceCloudProjectBinding(db, 'p1')!)).toBe(false)
+  await vi.advanceTimersByTimeAsync(100_000)
+  expect(opened).toHaveLength(2)
+})
+
 it('opens a stream again that has fallen silent', async () => {
   const { sendText, opened } = await follow()
   await vi.advanceTimersByTimeAsync(100_000)

@@ -250,10 +250,13 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
   }
 
   return {
-    /** False when the project follows this cloud project already. */
+    /** False when the project follows this cloud project already; a stream that waits for its next attempt is opened now. */
     start({ localProjectId, cloudProjectId, lastPulledCursor }: WorkspaceCloudProjectBinding): boolean {
       const known = workspaceRealtimeSubscriptions.get(localProjectId)
-      if (known?.cloudProjectId === cloudProjectId) return false
+      if (known?.cloudProjectId === cloudProjectId) {
+        if (known.reconnectTimer) void runWorkspaceRealtimeStream(known)
+        return false
+      }
       if (known) stopWorkspaceRealtimeSubscription(known)
       // Never the position of the asset library, which can be ahead of what the workspace has taken in.
       const replay = () => new Date(Date.now() - WORKSPACE_REALTIME_INITIAL_REPLAY_MS).toISOString()

@@ -65,6 +65,8 @@ it('takes what the author says to his readers for no chapter, by its text or bec
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
   expect(context).toMatchObject({ chapterTitle: '第3章', outlineTitles: ['第1章', '第2章', '第3章', '第4章'] })
   expect((await buildItemRequest(store, store.outlineVolumes[0]!)).context.chapterContent).toBe('')
+  store.updateChapter('关于结局', { content: '<p>林晚谢谢大家。</p>' })
+  expect((await buildBatchRequest(store, store.outlineVolumes[0]!)).context.chapterTitle).toBe('关于结局')
 })
 
 it('tells the plan in the order of its chapters', async () => {
