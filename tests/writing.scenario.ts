@@ -64,7 +64,12 @@ test('typed text survives a hard stop, a change of chapter, a reload and the emp
 
 test('an undo after an episode has got another number brings no scene of the old one back', async () => {
   const scenes = '<p>2-1 夜 内 渡口</p><p>雨停了。</p><p>2-2 日 外 桥头</p>'
-  const chapters = [aChapter({ title: '第1集：雾起' }), aChapter({ id: 'c2', title: '第2集：夜航', content: scenes })]
+  // Whoever has not split his script yet has others in the first one.
+  const script = '<p>1-1 日 内 渡口</p><p>2-1 夜 外 灯塔</p>'
+  const chapters = [
+    aChapter({ title: '第1集：雾起', content: script }),
+    aChapter({ id: 'c2', title: '第2集：夜航', content: scenes }),
+  ]
   const studio = await openStudio({
     workspace: aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
   })
@@ -81,6 +86,14 @@ test('an undo after an episode has got another number brings no scene of the old
   await expectText(studio, '5-1 夜 内 渡口雨停了。5-2 日 外 桥头')
   await studio.page.keyboard.press('Control+y')
   await expectText(studio, '雨停了。5-2 日 外 桥头')
+
+  await openChapter(studio, 'c1')
+  await manuscript(studio).locator('p').last().click({ clickCount: 3 })
+  await studio.page.keyboard.press('Backspace')
+  await expect.poll(() => storedBody(studio, 'c1')).not.toContain('灯塔')
+  await studio.page.keyboard.press('Control+z')
+  await expect.poll(() => storedBody(studio, 'c1')).toContain('灯塔')
+  expect(storedBody(studio, 'c1')).toBe(script)
 })
 
 test('a batch whose worker ends under it is saved once, and the author sees nothing of it', async () => {

@@ -11,7 +11,8 @@ const urlOf = ({ url }: { url: string }) => url
 
 /** What the author should know before he pays for the card. */
 export function noticesOf({ segment, references }: CanvasCard): string[] {
-  if (!segment || segment.isReplaced) return []
+  if (!segment) return []
+  if (segment.isReplaced) return ['分镜里这一段已改动或删去，再生成仍按原来的内容。']
   const { scriptChange, usualLooks = [], newLooks = [], brought } = segment
   // Whoever has chosen other pictures since knows what they show.
   const isAsBrought = isSameValue(references.map(urlOf), brought?.references.map(urlOf))

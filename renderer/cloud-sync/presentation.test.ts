@@ -1,23 +1,10 @@
 import { expect, it } from 'vitest'
-import {
-  resolveCloudProjectSyncPresentation,
-  type SyncPresentationContext,
-  type SyncPresentationEntry,
-} from './presentation'
+import { resolveCloudProjectSyncPresentation, type SyncPresentationContext } from './presentation'
+import { boundProject } from './testing'
 
-const BOUND: SyncPresentationEntry = {
-  cloudProjectId: 'cloud',
-  syncMode: 'active',
-  ownerType: 'team',
-  ownerId: 'mine',
-  backgroundSyncState: 'synced',
-  status: 'synced',
-  conflictCount: 0,
-  lastError: '',
-  pendingAutomaticEntities: 0,
-}
+type Entry = Parameters<typeof boundProject>[0]
 
-it.each<[Partial<SyncPresentationEntry>, SyncPresentationContext, string]>([
+it.each<[Entry, SyncPresentationContext, string]>([
   [{ cloudProjectId: '', lastError: '断网', pendingAutomaticEntities: 2 }, {}, '仅本机'],
   [{ cloudProjectId: '', status: 'unknown', backgroundSyncState: 'unknown' }, {}, '云端没有这个项目'],
   [{ syncMode: 'local-only', ownerId: 'other' }, {}, '仅本机工作'],
@@ -34,13 +21,13 @@ it.each<[Partial<SyncPresentationEntry>, SyncPresentationContext, string]>([
   [{}, { online: false }, '团队云正常'],
   [{ ownerType: 'personal', ownerId: 'me' }, { activeTeamId: undefined }, '已同步'],
 ])('%o with %o reads %s', (entry, context, label) => {
-  const presentation = resolveCloudProjectSyncPresentation({ ...BOUND, ...entry }, { activeTeamId: 'mine', ...context })
+  const presentation = resolveCloudProjectSyncPresentation(boundProject(entry), { activeTeamId: 'mine', ...context })
   expect(presentation.label).toBe(label)
 })
 
 it("shows the host's error word for word, and a sentence of its own without one", () => {
-  const detailOf = (entry: Partial<SyncPresentationEntry>) =>
-    resolveCloudProjectSyncPresentation({ ...BOUND, ...entry }, { activeTeamId: 'mine' }).detail
+  const detailOf = (entry: Entry) =>
+    resolveCloudProjectSyncPresentation(boundProject(entry), { activeTeamId: 'mine' }).detail
   expect(detailOf({ lastError: '团队云暂时不可用' })).toBe('团队云暂时不可用')
   expect(detailOf({ backgroundSyncState: 'error' })).toBe('后台同步暂时失败，本机内容仍然安全')
 })

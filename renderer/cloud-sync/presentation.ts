@@ -29,21 +29,8 @@ export interface SyncPresentationContext {
   isLeft?: boolean
 }
 
-export type SyncPresentationEntry = Pick<
-  WorkspaceCloudSyncProject,
-  | 'cloudProjectId'
-  | 'syncMode'
-  | 'ownerType'
-  | 'ownerId'
-  | 'backgroundSyncState'
-  | 'status'
-  | 'conflictCount'
-  | 'lastError'
-  | 'pendingAutomaticEntities'
->
-
 export function resolveCloudProjectSyncPresentation(
-  entry: SyncPresentationEntry,
+  entry: WorkspaceCloudSyncProject,
   { syncing, online, activeTeamId, isLeft }: SyncPresentationContext = {},
 ): CloudProjectSyncPresentation {
   const state = entry.backgroundSyncState

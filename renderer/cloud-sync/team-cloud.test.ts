@@ -22,6 +22,7 @@ import CloudDetailsDialog from './CloudDetailsDialog.vue'
 import ConflictsDialog from './ConflictsDialog.vue'
 import HistoriesDialog from './HistoriesDialog.vue'
 import { resolveCloudProjectSyncPresentation } from './presentation'
+import { boundProject } from './testing'
 import { useCloudProjects } from './use-cloud-projects'
 import { autoPullSafeBoundUpdates } from './use-sync-overview'
 
@@ -33,29 +34,6 @@ const SESSION: PublicSession = {
   activeOrganizationId: 'o',
   activeTeamId: 'mine',
 }
-
-const boundProject = (members: Partial<WorkspaceCloudSyncProject>): WorkspaceCloudSyncProject => ({
-  localProjectId: 'p1',
-  cloudProjectId: 'cloud',
-  ownerType: 'team',
-  ownerId: 'mine',
-  syncMode: 'active',
-  title: 'p1',
-  status: 'synced',
-  backgroundSyncState: 'synced',
-  formalChapterSyncMode: 'explicit-team-version',
-  keepsStyle: false,
-  cloudRevision: 1,
-  pendingEntities: 0,
-  pendingAutomaticEntities: 0,
-  pendingFormalChapters: 0,
-  conflictCount: 0,
-  lastPulledCursor: '',
-  lastPushedAt: '',
-  lastError: '',
-  updatedAt: '',
-  ...members,
-})
 
 const holds = (...projects: Partial<WorkspaceCloudSyncProject>[]) =>
   takeCloudSyncOverview({ schemaVersion: 1, projects: projects.map(boundProject) })

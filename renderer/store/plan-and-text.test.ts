@@ -121,6 +121,18 @@ test('a notice by a name of its own leaves the plot that it was offered, and its
   }
 })
 
+test.each([
+  [0, '新书求收藏', ['新书求收藏 ', '第1章：葬礼 i1']],
+  [1, '说两句心里话', ['第1章：葬礼 i1', '说两句心里话 ', '第2章：遗嘱 i2']],
+])('a notice among the first chapters, behind %d of them, leaves their plots to them', async (written, title, all) => {
+  const store = await aBook('novel', written)
+  const notice = store.createChapter('v1')
+  retitle(store, notice, title)
+  store.updateChapter(notice, { content: '<p>谢谢大家。</p>' })
+  store.createChapter('v1')
+  expect(told(store.chapters)).toEqual(all)
+})
+
 test('two planned chapters that exchange their names exchange their plots', async () => {
   const store = await aBook('novel', 3)
   retitle(store, 'c2', '第2章：验尸')

@@ -3,15 +3,7 @@ import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 
-export type ImagePublicationIssueCode =
-  | 'pending'
-  | 'source-missing'
-  | 'protocol-incomplete'
-  | 'lease-busy'
-  | 'conflict'
-  | 'metadata-missing'
-  | 'upload-failed'
-  | 'publish-failed'
+export type ImagePublicationIssueCode = 'pending' | 'publish-failed' | (typeof ISSUES)[number][0]
 
 /** An entity has one only while its pictures have not reached the team. */
 export interface WorkspaceImagePublicationStatus extends ImageOwner {
@@ -29,14 +21,14 @@ export interface WorkspaceImagePublicationStatus extends ImageOwner {
 type Issue = Pick<WorkspaceImagePublicationStatus, 'issueCode' | 'retryable' | 'message'>
 
 /** The first that fits decides. */
-const ISSUES: [ImagePublicationIssueCode, RegExp][] = [
+const ISSUES = [
   ['source-missing', /原始文件不在本机|本机没有原始文件|原图缺失/],
   ['protocol-incomplete', /协议不完整|无法确认团队图片协议/],
   ['lease-busy', /租约|正在发布这组图片|其他成员.*发布|lease[_\s-]?(?:busy|held|lost|expired)|fencing/i],
   ['conflict', /冲突|base.?revision|版本已变化|revision[_\s-]?(?:conflict|mismatch|stale)|\b409\b/i],
   ['metadata-missing', /资源元数据|asset[ _]metadata/i],
   ['upload-failed', /COS|上传|云资产/i],
-]
+] as const
 
 export function classifyWorkspaceImagePublicationError(error: unknown): Issue {
   const message = errorMessage(error, '团队资产候选发布失败')

@@ -1,5 +1,5 @@
 import { buildVolumeOutlineCollection } from '@shared/outline/collection'
-import { unitNumbers } from '@shared/outline/next-number'
+import { numbersOf } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { unitWordsOf } from '@shared/text/unit-words'
@@ -40,9 +40,9 @@ interface Plan {
 }
 
 /** How many episodes are planned in a group that has all that it was to have, or by now more. */
-export function countWhenPlanned({ id, wordTarget }: OutlineVolume, items: readonly OutlineItem[]): number | undefined {
-  const count = unitNumbers(items.filter(({ volumeId }) => volumeId === id)).length
-  return /^\d+集$/.test(wordTarget) && count >= Number.parseInt(wordTarget, 10) ? count : undefined
+export function countWhenPlanned(volume: OutlineVolume, items: readonly OutlineItem[]): number | undefined {
+  const count = numbersOf(volume, items).length
+  return /^\d+集$/.test(volume.wordTarget) && count >= Number.parseInt(volume.wordTarget, 10) ? count : undefined
 }
 
 /** As a request tells it: its episodes are counted, and a collection of plots says what the plan says now. */

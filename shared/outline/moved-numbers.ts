@@ -1,7 +1,7 @@
 // What moves with a number: whoever inserts, deletes or renumbers asks here what the others are called by then.
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { withUnitRange } from '@shared/text/unit-titles'
-import { countsThrough, numberOf, titledRange, unitNumberOf, unitNumbers } from './next-number'
+import { countsThrough, numberOf, numbersOf, titledRange, unitNumberOf, unitNumbers } from './next-number'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
 
@@ -48,13 +48,11 @@ export function withPresentRanges(
   former: readonly Unit[],
   present: readonly Unit[],
 ): OutlineVolume[] {
-  const numbersIn = (units: readonly Unit[], { id }: OutlineVolume) =>
-    unitNumbers(units.filter(({ volumeId }) => volumeId === id))
   if (![former, present].every(countsThrough)) return [...volumes]
   const taken = new Set(unitNumbers(former))
   return volumes.map((volume) => {
     const range = titledRange(volume)
-    const [before, now] = [numbersIn(former, volume), numbersIn(present, volume)]
+    const [before, now] = [numbersOf(volume, former), numbersOf(volume, present)]
     if (!range || now.length === 0) return volume
     const tellsFirst = before.length > 0 ? range.start === Math.min(...before) : taken.has(range.start)
     const start = tellsFirst ? Math.min(...now) : range.start

@@ -84,7 +84,7 @@ function countUnnumbered(own: readonly Unit[], from: number): number {
   return own.slice(from).filter((unit) => !numberOf(unit) && !isOutside.some((test) => test(unit.title))).length
 }
 
-const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>
+export const numbersOf = ({ id }: Pick<NamedVolume, 'id'>, units: readonly Unit[]) =>
   unitNumbers(units.filter(({ volumeId }) => volumeId === id))
 
 /** Whether a volume behind the first one numbers on from the one before it. */

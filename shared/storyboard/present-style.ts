@@ -1,15 +1,18 @@
 // A storyboard repeats how the project looked when it was made. Whoever orders from it is told how it looks now.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { describeMedium } from '@shared/visual-style/style-prompts'
+import { describeMedium, mediumOf } from '@shared/visual-style/style-prompts'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { StoryboardOptions } from './types'
 import { markdownSection } from './units/automatic-readers'
 import { LOCK_SECTION } from './units/lock-section'
 
 /** Empty without a style, and nothing where the author has chosen another medium for this storyboard. */
-export const toldStyle = (profile?: VisualStyleProfile | null, options?: StoryboardOptions): string | undefined =>
-  (options?.productionMedium ?? 'auto') === 'auto' ? (profile && describeMedium(profile)) || '' : undefined
+export function toldStyle(profile?: VisualStyleProfile | null, options?: StoryboardOptions): string | undefined {
+  const chosen = (options?.productionMedium ?? 'auto').replace('comic-3d', 'stylized-3d')
+  const isOther = chosen !== 'auto' && chosen !== (profile && mediumOf(profile))
+  return isOther ? undefined : (profile && describeMedium(profile)) || ''
+}
 
 const STYLE_LINE = /^([ \t>*-]*(?:载体|画风|视觉风格)(?:\*\*)?[ \t]*[：:](?:\*\*)?[ \t]*)(.+)$/gm
 

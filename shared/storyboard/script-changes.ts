@@ -3,7 +3,7 @@ import { isOfText, markIn, type Renamed } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { storyboardIssueVideos } from './check-shots'
-import { isCheckedAgainst } from './check-text'
+import { isCheckedAgainst, matchesStoryboardCheckHash } from './check-text'
 import { analyzeShortDramaDialogueText } from './dialogue'
 import { isOfScript, withPresentNames } from './present-names'
 import { estimateStoryboardSegmentCount } from './screenplay-plan'
@@ -40,8 +40,10 @@ const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromE
 function findScriptChanges(document: ChapterParallelDocument, script: string): StoryboardSoftCheckIssue[] | undefined {
   const { storyboardSoftCheck: report, storyboardOptions, sourceText } = document
   if (isOfText(markIn(document), script)) return []
-  // Repairs have noted which are left.
-  const noted = report && isCheckedAgainst(report, script) ? report.issues.filter(isScriptChange) : []
+  // Repairs have noted which are left. The author may have corrected these himself since.
+  const isNoted = (check: StoryboardSoftCheckReport) =>
+    isCheckedAgainst(check, script) && (!sourceText || matchesStoryboardCheckHash(check.outputHash, textOf(document)))
+  const noted = report && isNoted(report) ? report.issues.filter(isScriptChange) : []
   if (noted.length > 0) return noted
   if (!storyboardOptions || !sourceText) return undefined
   const { segments, newScenes } = scriptChangesFor(textOf(document), sourceText, script)
@@ -80,12 +82,12 @@ export function reportOnScript(
 ): StoryboardSoftCheckReport | undefined {
   const document = withPresentNames(held, script, renamed)
   const { storyboardSoftCheck: report, storyboardOptions: options, modelKey } = document
-  // What it once had to follow is no longer asked of it.
-  if (isOfText(markIn(document), script))
-    return report && { ...report, issues: report.issues.filter((issue) => !isScriptChange(issue)) }
-  if ((report && isCheckedAgainst(report, script)) || !options) return report
   const changes = findScriptChanges(document, script)
-  if (!changes?.length) return report
+  // What it once had to follow is no longer asked of it.
+  const isLeft = (issue: StoryboardSoftCheckIssue) =>
+    !isScriptChange(issue) || changes?.some(({ id }) => id === issue.id)
+  if (!changes?.length || !options || (report && isCheckedAgainst(report, script)))
+    return report && { ...report, issues: report.issues.filter(isLeft) }
   const { originalOutput, initialIssues, repairedHash, repair } = report ?? {}
   const output = textOf(document)
   const present = createFinalStaticReport({ source: script, output, options, modelKey, originalOutput })

@@ -42,7 +42,7 @@ const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
 export function createAsideTests(titles: readonly string[]) {
   const unnumbered = titles.filter((title) => !readUnitTitle(title))
   const ofStory = unnumbered.filter((title) => !TO_READERS.test(title) && !SIDE_STORY.test(title))
-  const isNumbered = titles.length - unnumbered.length > ofStory.length
+  const isNumbered = titles.length - unnumbered.length >= ofStory.length
   const standsOut = (title: string) => isNumbered && !readUnitTitle(title)
   const isSideStory = (title: string) => standsOut(title) && SIDE_STORY.test(title)
   const isAddress = (text: string) => text.length < LONGEST_NOTICE && SPEAKS_TO_READERS.test(text)

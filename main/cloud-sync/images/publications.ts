@@ -15,6 +15,7 @@ import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { IMAGE_ENTITY_TYPES, type ImageEntityType, type ImageOwner } from '@shared/images/types'
 import { isOneOf, nowIso } from '@shared/values'
 import type { HeldBackRecord } from '../run/held-back'
+import { rowKeyOf } from '../state/agreed'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readSyncRow } from '../state/dirty'
 import { recordWorkspaceImageEntitySyncSnapshot } from '../state/snapshots'
@@ -23,19 +24,13 @@ import { operationOfRow } from './operations'
 const PUBLICATIONS = { name: 'cloud_sync_image_publications', key: ['project_id', 'entity_type', 'entity_id'] }
 const WAITING = '图片已保存，等待 workspace outbox 同步'
 
-const keyOf = ({ projectId, entityType, entityId }: ImageOwner): Row => ({
-  project_id: projectId,
-  entity_type: entityType,
-  entity_id: entityId,
-})
-
 function writeState(
   db: SqliteDatabase,
   entity: ImageOwner,
   state: Pick<WorkspaceImagePublicationStatus, 'state' | 'issueCode' | 'message' | 'retryable'>,
   operation?: WorkspaceImageOperation,
 ): void {
-  const key = keyOf(entity)
+  const key = rowKeyOf(entity)
   upsertRow(db, PUBLICATIONS, {
     ...key,
     state: state.state,
@@ -80,7 +75,7 @@ export function markWorkspaceImagePublicationPending(
   entity: ImageOwner,
   operation?: WorkspaceImageOperation,
 ): void {
-  const waiting = operationOfRow(selectRow(db, PUBLICATIONS, keyOf(entity)) ?? {})
+  const waiting = operationOfRow(selectRow(db, PUBLICATIONS, rowKeyOf(entity)) ?? {})
   const state = { state: 'pending', issueCode: 'pending', message: WAITING, retryable: true } as const
   writeState(db, entity, state, operation && joinOperations(waiting, operation))
 }
@@ -174,8 +169,8 @@ export function noteImageListChange(db: SqliteDatabase, change: ImageListChange)
 /** Hands an entity to the next run once more. */
 export function renewImagePublication(db: SqliteDatabase, entity: ImageOwner): void {
   inTransaction(db, () => {
-    const row = selectRow(db, PUBLICATIONS, keyOf(entity))
+    const row = selectRow(db, PUBLICATIONS, rowKeyOf(entity))
     if (row?.operation_id) markWorkspaceImagePublicationPending(db, entity)
-    else deleteRow(db, PUBLICATIONS, keyOf(entity))
+    else deleteRow(db, PUBLICATIONS, rowKeyOf(entity))
   })
 }

@@ -8,6 +8,7 @@ import { entityKey } from '@shared/cloud-sync/entity-types'
 import { parseJson } from '@shared/values'
 import { toEntity } from '../entities/model'
 import { lacksParent } from '../entities/rows'
+import { rowKeyOf } from '../state/agreed'
 
 const ORPHANS = { name: 'cloud_sync_orphans', key: ['project_id', 'entity_type', 'entity_id'] }
 
@@ -27,9 +28,7 @@ export function keepOrphans(db: SqliteDatabase, skipped: readonly WorkspaceCloud
   for (const entity of skipped) {
     if (entity.deleted || !lacksParent(db, entity)) continue
     upsertRow(db, ORPHANS, {
-      project_id: entity.projectId,
-      entity_type: entity.entityType,
-      entity_id: entity.entityId,
+      ...rowKeyOf(entity),
       payload_json: JSON.stringify(entity.payload),
       remote_payload_hash: entity.remotePayloadHash || entity.payloadHash,
       updated_at: entity.updatedAt,

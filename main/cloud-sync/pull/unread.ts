@@ -10,6 +10,7 @@ import type { CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
 import { asText, isRecord } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { WorkspaceSyncClient } from '../client'
+import { rowKeyOf } from '../state/agreed'
 import type { PullNews } from './news'
 
 const UNREAD = { name: 'cloud_sync_unread', key: ['project_id', 'entity_type', 'entity_id'] }
@@ -19,9 +20,8 @@ export const isReadable = ({ deleted, payload }: WorkspaceCloudEntity) => delete
 /** Answers what is new. */
 export function noteUnread(db: SqliteDatabase, remote: readonly WorkspaceCloudEntity[]): PullNews[] {
   return remote.flatMap((entity) => {
-    const row = { project_id: entity.projectId, entity_type: entity.entityType, entity_id: entity.entityId }
-    if (isReadable(entity)) deleteRow(db, UNREAD, row)
-    else if (insertFreeRow(db, UNREAD, row))
+    if (isReadable(entity)) deleteRow(db, UNREAD, rowKeyOf(entity))
+    else if (insertFreeRow(db, UNREAD, rowKeyOf(entity)))
       return [{ kind: 'unread', payload: { name: asText(entity.payload) || entity.entityId } }]
     return []
   })

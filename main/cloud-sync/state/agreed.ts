@@ -15,7 +15,8 @@ const LONGEST_TEXT = 2000
 
 type EntityId = Pick<WorkspaceCloudEntity, 'projectId' | 'entityType' | 'entityId'>
 
-const keyOf = ({ projectId, entityType, entityId }: EntityId) => ({
+/** In the tables that say something of a record. */
+export const rowKeyOf = ({ projectId, entityType, entityId }: EntityId) => ({
   project_id: projectId,
   entity_type: entityType,
   entity_id: entityId,
@@ -43,7 +44,7 @@ export function noteAgreedPayloads(
   for (const { entityType, entityId, deleted, payload } of entities) {
     const isLeft = isTeam && !NOTED_TEAM_TEXTS.includes(entityType) && isTeamExplicitFormalTextEntityType(entityType)
     if (entityType === 'asset' || isLeft) continue
-    const key = keyOf({ projectId, entityType, entityId })
+    const key = rowKeyOf({ projectId, entityType, entityId })
     if (deleted || !isRecord(payload)) deleteRow(db, AGREED, key)
     else upsertRow(db, AGREED, { ...key, payload_json: JSON.stringify(mapFields(payload, shortened)) })
   }
@@ -79,7 +80,7 @@ export function readAgreedPayload(
   entity: EntityId,
   sides: readonly unknown[],
 ): UnknownRecord | undefined {
-  const agreed = parseJson(selectRow(db, AGREED, keyOf(entity))?.payload_json)
+  const agreed = parseJson(selectRow(db, AGREED, rowKeyOf(entity))?.payload_json)
   if (!isRecord(agreed)) return undefined
   return mapFields(agreed, (value, field) => {
     const { textHash } = asRecord(value)

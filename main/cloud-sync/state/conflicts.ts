@@ -20,6 +20,7 @@ import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import { nowIso, parseJson } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { entitiesSemanticallyMatch, semanticHashPayload } from '../entities/model'
+import { rowKeyOf } from './agreed'
 import { readWorkspaceCloudProjectBinding } from './binding'
 import { SYNC_ENTITIES } from './dirty'
 
@@ -36,12 +37,11 @@ const preservesLocalDraft = (db: SqliteDatabase, { projectId, entityType }: Subj
 const resolutionWord = (isPreserved: boolean) => (isPreserved ? 'auto-local-draft-preserved' : 'auto-cloud-latest')
 
 function keepDirty(db: SqliteDatabase, subject: Subject): void {
-  const { projectId, entityType, entityId, localDeleted } = subject
-  const key = { project_id: projectId, entity_type: entityType, entity_id: entityId }
-  if (updateRow(db, SYNC_ENTITIES, { ...key, dirty: 1, updated_at: nowIso() })) return
+  const { entityType, localDeleted } = subject
+  if (updateRow(db, SYNC_ENTITIES, { ...rowKeyOf(subject), dirty: 1, updated_at: nowIso() })) return
   const payload = localDeleted ? null : subject.localPayload
   insertRow(db, SYNC_ENTITIES, {
-    ...key,
+    ...rowKeyOf(subject),
     payload_hash: hashPayload(payload),
     semantic_hash: semanticHashPayload(payload, entityType),
     dirty: 1,
@@ -89,12 +89,10 @@ const sidesOf = (conflict: ProjectConflict): Row => ({
   remote_deleted: Number(Boolean(conflict.remoteDeleted)),
 })
 
-const identityOf = ({ conflictId, projectId, entityType, entityId, baseRevision }: ProjectConflict): Row => ({
-  id: conflictId,
-  project_id: projectId,
-  entity_type: entityType,
-  entity_id: entityId,
-  base_revision: baseRevision || 0,
+const identityOf = (conflict: ProjectConflict): Row => ({
+  id: conflict.conflictId,
+  ...rowKeyOf(conflict),
+  base_revision: conflict.baseRevision || 0,
 })
 
 /**

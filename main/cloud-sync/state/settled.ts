@@ -7,7 +7,7 @@ import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { ImportLocalProjectAnswer } from '@shared/cloud-sync/wire'
 import { nowIso } from '@shared/values'
 import { semanticHashOf } from '../entities/model'
-import { noteAgreedPayloads } from './agreed'
+import { noteAgreedPayloads, rowKeyOf } from './agreed'
 import { SYNC_ENTITIES } from './dirty'
 import { forgetSent } from './sent'
 
@@ -32,9 +32,7 @@ export function markWorkspaceEntitiesSynced(
   for (const entity of entities) {
     const { entityType, entityId, payloadHash, deleted } = entity
     updateRow(db, SYNC_ENTITIES, {
-      project_id: projectId,
-      entity_type: entityType,
-      entity_id: entityId,
+      ...rowKeyOf({ ...entity, projectId }),
       cloud_revision: revision,
       last_seen_revision: revision,
       last_remote_hash: payloadHash,
@@ -87,11 +85,9 @@ function writePulledRow(
   dirty: boolean,
   now: string,
 ) {
-  const { projectId, entityType, entityId, payloadHash, remotePayloadHash, deleted } = entity
+  const { payloadHash, remotePayloadHash, deleted } = entity
   upsertRow(db, SYNC_ENTITIES, {
-    project_id: projectId,
-    entity_type: entityType,
-    entity_id: entityId,
+    ...rowKeyOf(entity),
     payload_hash: payloadHash,
     semantic_hash: semanticHashOf(entity),
     last_remote_hash: remotePayloadHash || payloadHash,
@@ -141,14 +137,11 @@ interface BoundProjectPull extends Pick<Binding, 'cloudProjectId' | 'revision' |
 
 /** The draft stays, and is sent later. False when the record has no row. */
 function noteRemoteSide(db: SqliteDatabase, revision: number, entity: WorkspaceCloudEntity, now: string): boolean {
-  const { projectId, entityType, entityId, payloadHash, remotePayloadHash } = entity
   return updateRow(db, SYNC_ENTITIES, {
-    project_id: projectId,
-    entity_type: entityType,
-    entity_id: entityId,
+    ...rowKeyOf(entity),
     cloud_revision: revision,
     last_seen_revision: revision,
-    last_remote_hash: remotePayloadHash || payloadHash,
+    last_remote_hash: entity.remotePayloadHash || entity.payloadHash,
     // The version that was in step with the cloud no longer is: going back to it is an edit, too.
     semantic_hash: '',
     dirty: 1,
@@ -173,15 +166,14 @@ export function markBoundProjectPulled(db: SqliteDatabase, pull: BoundProjectPul
       },
     )
     const own = pull.appliedEntities.filter(({ projectId }) => projectId === localProjectId)
-    for (const entity of own) {
-      const isKept = pull.keepLocalDirtyEntityKeys?.has(entityKey(entity)) ?? false
-      const isDraft = isKept || pull.preserveDirtyEntityKeys?.has(entityKey(entity))
-      if (isDraft && noteRemoteSide(db, revision, entity, now)) continue
-      writePulledRow(db, revision, entity, isKept, now)
-    }
-    const isClean = (entity: WorkspaceCloudEntity) =>
-      !pull.keepLocalDirtyEntityKeys?.has(entityKey(entity)) && !pull.preserveDirtyEntityKeys?.has(entityKey(entity))
-    noteAgreedPayloads(db, localProjectId, own.filter(isClean))
+    const isKept = (entity: WorkspaceCloudEntity) => pull.keepLocalDirtyEntityKeys?.has(entityKey(entity)) ?? false
+    const isDraft = (entity: WorkspaceCloudEntity) =>
+      isKept(entity) || pull.preserveDirtyEntityKeys?.has(entityKey(entity))
+    for (const entity of own)
+      if (!isDraft(entity) || !noteRemoteSide(db, revision, entity, now))
+        writePulledRow(db, revision, entity, isKept(entity), now)
+    const agreed = own.filter((entity) => !isDraft(entity))
+    noteAgreedPayloads(db, localProjectId, agreed)
   })
 }
 

@@ -1,6 +1,7 @@
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import { carryHeading } from '@shared/chapters/heading'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { episodeOfScenes } from '@shared/text/scene-numbers'
 import { withNumber } from '@shared/text/unit-titles'
 import { computed, onScopeDispose, type Ref, ref, watch } from 'vue'
@@ -41,6 +42,13 @@ export function useStoreEditor(
 
   const undoneTexts = createUndoneTexts((chapterId) => void store.withdrawUndoneText(chapterId))
   let textBefore = ''
+  /** The numbers that episodes have had since they were opened here. */
+  const heldNumbers = new Set<string>()
+  watch(
+    () => `${store.selectedChapterId}:${unitNumberOf(store.selectedChapter?.title ?? '')}`,
+    (number) => heldNumbers.add(number),
+    { immediate: true },
+  )
 
   function noteHistoryStep(key: DocumentKey): void {
     const { type, id } = parseDocumentKey(key)
@@ -49,7 +57,8 @@ export function useStoreEditor(
     undoneTexts.noteStep(id, textBefore, content)
     // What was written before the episode got its number follows that. Scenes of a first one may be counted anew in each.
     const former = episodeOfScenes(content, textBefore) ?? 1
-    if (former > 1) store.updateChapterContent(carryHeading(content, withNumber(title, former), title), id)
+    if (former > 1 && heldNumbers.has(`${id}:${former}`))
+      store.updateChapterContent(carryHeading(content, withNumber(title, former), title), id)
   }
 
   function updateActiveDocumentContent(key: DocumentKey, content: string): void {

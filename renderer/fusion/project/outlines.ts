@@ -2,7 +2,6 @@
 
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
-import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
 import { bookOf } from '@shared/chapters/book'
 import type { ChapterRecord } from '@shared/chapters/types'
 import {
@@ -237,7 +236,7 @@ export function applyEpisodes(
   const volume = group && findGroupVolume(store.outlineVolumes, group, unit)
   const isOwnCollection =
     volume &&
-    (awaitsCollection(volume) ||
+    (isStandIn(volume.summary) ||
       isCollection(volume, board) ||
       // Older boards do not know it.
       [false, true].some((isFormer) => volume.summary === collectionOf(store, board, group, isFormer)))

@@ -6,7 +6,7 @@ import { parseStoryboardVideos, wholePromptOf } from '@shared/canvas/storyboard-
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { isOfScript } from '@shared/storyboard/present-names'
-import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
+import { findRenewal, isRemoval, isScriptChange, reportOnScript } from '@shared/storyboard/script-changes'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
@@ -111,6 +111,28 @@ test('a segment that was made anew without its new line has not followed the scr
     expect(leftIn()).toEqual(left)
   }
   expect([requests.length, videos()[1]?.prompt.includes('别走')]).toEqual([2, true])
+})
+
+test('a line that a repair has missed and the author then wrote in himself is asked of nobody', async () => {
+  const script = scriptOf(SPEECHES.with(1, '别走！'))
+  const { store, storyboardOptions } = await startDrama(
+    SPEECHES,
+    SPEECHES.with(1, '别走！'),
+    said(aSegment(2), ['', '谁？']),
+  )
+  const order = {
+    chapters: store.chapters.slice(0, 1),
+    skill: SKILL,
+    modelKey: MODEL,
+    storyboardOptions,
+    skipsMade: true,
+  }
+  await runScriptSplitBatch(store, MESSAGE, order)
+  const changesIn = () => reportOnScript(store.chapterParallelDocuments[0]!, script, [])?.issues.filter(isScriptChange)
+  expect(changesIn()).toHaveLength(1)
+  const { id, content } = store.chapterParallelDocuments[0]!
+  store.updateChapterParallelDocument(id, { content: content.replace('谁？', '别走！') })
+  expect(changesIn()).toEqual([])
 })
 
 test('a scene more takes a segment more, and the others keep their clips', async () => {

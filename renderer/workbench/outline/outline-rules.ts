@@ -2,7 +2,6 @@ import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { titledRange } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
-import { isStandIn } from '@shared/stand-ins/texts'
 import type { UnitWords } from '@shared/text/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -15,8 +14,6 @@ export const itemsOfVolume = (items: readonly OutlineItem[], volumeId: string) =
 export function isFusionVolume(volume: OutlineVolume, { fusionWorkspace }: ProjectWorkspace): boolean {
   return volume.id.startsWith('fusion-volume-') || (Boolean(fusionWorkspace) && titledRange(volume) !== undefined)
 }
-
-export const awaitsCollection = ({ summary }: OutlineVolume): boolean => isStandIn(summary)
 
 export function linkedChapterLabel(chapter: ChapterRecord | undefined, { unit }: UnitWords): string {
   return chapter ? unit + CHAPTER_STATE_WORDS[knownChapterStatus(chapter.status)] : `未生成${unit}`
