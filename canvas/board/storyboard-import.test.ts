@@ -3,6 +3,7 @@ import type { ProjectedModel } from '@shared/canvas/catalog/projected'
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { expect, test } from 'vitest'
 import type { BoardContent, CanvasCard } from './card'
+import { noticesOf } from './card-notices'
 import { chooseFor } from './choices'
 import { EMPTY_BOARD, newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
@@ -159,6 +160,7 @@ test('a card stays with its segment, whatever the author has made of it and wher
   expect(other.result.warnings).toEqual(['视频 2 的分镜已改动或删去，原卡片保留'])
   const replaced = ({ cards }: BoardContent) => cards.map(({ segment }) => segment?.isReplaced)
   expect(replaced(other.content)).toEqual([undefined, true, undefined, undefined])
+  expect(other.content.cards.map((card) => noticesOf(card).length)).toEqual([0, 1, 0, 0])
   expect(bring(other.content, outputs, ['林晚', '船夫']).result.warnings).toEqual([])
   const back = bring(other.content, outputs, ['林晚', '周屿'])
   expect(replaced(back.content)).toEqual([undefined, undefined, undefined])

@@ -83,10 +83,13 @@ const ADDED_TITLE = new RegExp(
 const splitAtTitles = (block: string): string[] =>
   isIndented(block.split('\n')) ? block.trim().split(ADDED_TITLE) : [block]
 
-/** Its title stands below a row of dashes, or is set apart in a script that has no empty lines between its own. */
+/**
+ * Its title stands below a row of dashes, or is set apart in a script that has no empty lines between its own. Right below
+ * another title, a script begins with it.
+ */
 const EPISODE_START = new RegExp(
   [
-    `\\n(?<!\\n\\n)(?:(\\n*${CHAPTER_END}\\n+|(?<=.\\n.+\\n)\\n+(?=(?:## .*\\n+)?.+\\n\\n+.+\\n+(?!${CHAPTER_END}).))|\\n*)`,
+    `\\n(?<!\\n\\n|(?:${CHAPTER_END}|(?<![^]))\\n*(?:## .*\\n+)?.+\\n)(?:(\\n*${CHAPTER_END}\\n+|(?<=.\\n.+\\n)\\n+(?=(?:## .*\\n+)?.+\\n\\n+.+\\n+(?!${CHAPTER_END}).))|\\n*)`,
     `((?:## .*\\n+)?第\\s*${NUMBER}\\s*集${NAME})(?=\\n+(.*))`,
   ].join(''),
   'gm',

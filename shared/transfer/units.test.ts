@@ -345,6 +345,13 @@ test('an episode that is typed into an exported drama comes back as one, and wha
     expect(titlesOf(`${before}${episode}\n${row}${after}`)).toEqual(withAdded)
     expect(titlesOf(`${before}${row}\n\n${episode}${after}`)).toEqual(withAdded)
   }
+  // A script may begin with a heading of its own.
+  for (const title of ['第7集：夜航', '序幕']) {
+    const headed = [title, '第8集：归航'].map((title) => {
+      return { title, volumeId: 'v1', content: serializePlainTextToHtml('第7集：雾港\n7-1 渡口 日 外\n林晚：走。') }
+    })
+    expect(titlesOf(buildBookExportText({ ...book, chapters: headed }))).toEqual([title, '第8集：归航'])
+  }
 })
 
 test('an outline that is a table has a unit in each row', () => {
