@@ -87,17 +87,18 @@ test('a deletion and uploads during a retouch all count, and only what was never
   })
 })
 
-test('a paid picture outlives a crash and a quit, once; one that the author stopped never arrives', async () => {
+test('a paid picture outlives a crash and a quit, once; one that the author stopped comes when it is ordered again', async () => {
   const studio = await open()
   const { cloud } = studio
   const recover = () => studio.call('recoverWorkspaceImageTasks', undefined)
 
-  /** Resolves once the picture is paid for. */
+  /** Resolves once the cloud draws it. */
   async function orderAndHold() {
     const release = cloud.images.hold()
-    const { billed } = cloud.images
+    const sent = () => cloud.requestsTo(`${GATEWAY}/generate`).length
+    const before = sent()
     const answer = studio.call('generatePropAssetImage', { ...PROP, requestId: 'job' }).catch(() => undefined)
-    await waitUntil(() => cloud.images.billed > billed)
+    await waitUntil(() => sent() > before)
     return { release, answer }
   }
 
@@ -107,12 +108,13 @@ test('a paid picture outlives a crash and a quit, once; one that the author stop
   })
   await studio.call('cancelAiTask', 'job')
   expect(await stopped.answer).toEqual({ success: false, error: '任务已停止' })
-  stopped.release()
+  expect(await recover()).toMatchObject({ recovered: 0 })
 
   for (const [index, end] of (['killHost', 'quit'] as const).entries()) {
     const { release } = await orderAndHold()
     await studio[end]()
     release()
+    stopped.release()
     await studio.start()
     await waitFor(async () => {
       await recover()
@@ -120,7 +122,7 @@ test('a paid picture outlives a crash and a quit, once; one that the author stop
     })
   }
   const history = () => studio.call('listCloudMediaHistory', { projectId: 'p1' })
-  await waitFor(async () => expect(await history()).toMatchObject({ items: { length: 3 } }))
+  await waitFor(async () => expect(await history()).toMatchObject({ items: { length: 2 } }))
   expect(await recover()).toMatchObject({ success: true, recovered: 0, failed: 0 })
   expect(listOf(studio, prop)).toEqual([1, 2].map(() => expect.stringMatching(/prop-task-image-[\w-]+\.png$/)))
 })

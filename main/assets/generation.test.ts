@@ -237,33 +237,39 @@ test('after a restart an order that is still open is asked for, and not made ane
   expect([cloud.images.billed, listOf(prop).length]).toEqual([6, 5])
 })
 
-test.each(['drawing', 'retouch'])(
-  'a stopped %s comes to nobody but to whoever orders it again, unpaid',
-  async (work) => {
-    const setup = await startTestAssets()
-    const { invoke, cloud, listOf } = setup
-    const saved = { projectId: 'p1', propId: 'prop', dataUrl: pngDataUrl(await aPicture('red')) }
-    await invoke('savePropAssetImage', saved)
-    const [imagePath = ''] = listOf(prop)
-    const retouch = { ...AN_ORDER, entityType: 'prop_item', entityId: 'prop', imagePath, storeAs: 'picture' } as const
-    const order = (requestId: string) =>
-      work === 'retouch'
-        ? invoke('editGraphAssetImage', { ...retouch, requestId })
-        : invoke('generatePropAssetImage', { ...PROP_ORDER, requestId })
-    const finish = cloud.images.hold()
-    const stopped = order('first')
-    await waitFor(() => expect(cloud.images.billed).toBe(1))
-    await invoke('cancelAiTask', 'first')
-    expect(await stopped).toMatchObject({ success: false })
-    expect(await invoke('recoverWorkspaceImageTasks', undefined)).not.toHaveProperty('isUnderWay')
-    finish()
-    if (work === 'drawing') await cloudHasEnded(setup)
-    expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 0 })
-    expect(listOf(prop)).toEqual([imagePath])
-    for (const id of ['second', 'third']) expect(await order(id)).toMatchObject({ success: true })
-    expect([cloud.images.billed, listOf(prop).length]).toEqual([2, 3])
-  },
-)
+test('a stopped picture comes to nobody but to whoever orders it again, unpaid', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, listOf, quit, start } = setup
+  const order = (requestId: string) => invoke('generatePropAssetImage', { ...PROP_ORDER, requestId })
+  const finish = cloud.images.hold()
+  const stopped = order('first')
+  await waitFor(() => expect(cloud.images.billed).toBe(1))
+  await invoke('cancelAiTask', 'first')
+  expect(await stopped).toMatchObject({ success: false })
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).not.toHaveProperty('isUnderWay')
+  finish()
+  await cloudHasEnded(setup)
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 0 })
+  expect(listOf(prop)).toEqual([])
+  for (const id of ['second', 'third']) expect(await order(id)).toMatchObject({ success: true })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([2, 2])
+
+  // Wanted again, it outlives the studio as any other.
+  const release = cloud.images.hold()
+  const held = order('fourth')
+  await waitFor(() => expect(cloud.images.billed).toBe(3))
+  await invoke('cancelAiTask', 'fourth')
+  await held
+  await invoke('recoverWorkspaceImageTasks', undefined)
+  const again = order('fifth')
+  await cloud.waitForRequest(`${GATEWAY}/generate`, 5)
+  await Promise.all([quit(), again])
+  start()
+  release()
+  await cloudHasEnded(setup, 3)
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 1 })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([3, 3])
+})
 
 test('a stop before the cloud has named its task still bars the picture', async () => {
   const setup = await startTestAssets()

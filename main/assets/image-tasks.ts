@@ -219,13 +219,13 @@ export function createImageTasks({ generateImage, lists, cloud, cloudImages }: I
       console.info(`[image-save] ${kind.kind} generated image saved:`, { ...target, taskId, added: saved.addedImages })
       return { ...saved, revisedPrompt, usage, ...(kind.kind === 'scene' && { providerTrace }) }
     } catch (error) {
-      // By our own id: a stop may come before the cloud has named the task.
-      if (isStoppedByAuthor(signal)) await mark(open.sentId, { suppressed: true })
       // Under its ids the cloud gives the rejected attempt again, and charges only for the next.
       const goesOn = hasPaidAttempt && isFreeToRepeat(error)
       const mayCome = goesOn || signal.aborted || error instanceof UnsettledImageOrder || isLoginLost(error)
       // What cannot be stored the second time either never will be.
       await note(mayCome || (isDrawn && !open.isDrawn))
+      // By our own id: a stop may come before the cloud has named the task.
+      if (isStoppedByAuthor(signal)) await mark(open.sentId, { suppressed: true })
       throw error
     }
   }

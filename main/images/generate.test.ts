@@ -104,8 +104,8 @@ test('a picture waits for its account when somebody else signs in before it is f
   expect(cloud.images.billed).toBe(1)
 })
 
-test('a cancel ends the wait with its reason and bars the task from every later recovery', async () => {
-  const { cloud, draw, startHost } = await startTestImages()
+test('a cancel ends the wait with its reason, and what is barred stays so', async () => {
+  const { cloud, draw, images: before, startHost } = await startTestImages()
   cloud.images.hold()
   const controller = new AbortController()
   const drawing = draw({ recoveryContext, signal: controller.signal })
@@ -113,8 +113,9 @@ test('a cancel ends the wait with its reason and bars the task from every later 
   controller.abort(new Error('已取消'))
   await expect(drawing).rejects.toThrow('已取消')
 
+  const taskId = 'task'
+  await before.markRecoverableDesktopImageTaskClaimed({ ...recoveryContext, taskId, suppressed: true })
   const { images } = startHost()
-  const [taskId = ''] = Object.keys((await images.loadLedger()).claimed)
   await images.markRecoverableDesktopImageTaskClaimed({ ...recoveryContext, taskId, outputCount: 2.5 })
   expect((await images.loadLedger()).claimed[taskId]).toMatchObject({
     targetId: 'c1',

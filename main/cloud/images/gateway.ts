@@ -82,7 +82,7 @@ async function submit(
     const collect = async (submission: unknown) => {
       isAccepted = true
       return {
-        answer: await results.resolveRecoverableDesktopImageResponse(submission, request, signal, callerSignal),
+        answer: await results.resolveRecoverableDesktopImageResponse(submission, request, signal),
       }
     }
     if (cloudTaskId) return collect({ async: true, taskId: cloudTaskId })

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { sha256Of } from '@main/support/file-digests'
-import { asRecord } from '@shared/values'
 import { UnsettledImageOrder } from './errors'
 
 /**
- * For orders without a recovery. When the answer was lost or the order stopped, the picture may be paid for: whoever asks for
- * the same again sends it under the same id, by which the cloud charges for it once.
+ * For orders without a recovery. When the answer was lost, the picture may be paid for: whoever asks for the same again
+ * sends it under the same id, by which the cloud charges for it once.
  */
 export function createOrderIds() {
   const unsettled = new Map<string, string>()
@@ -21,7 +20,7 @@ export function createOrderIds() {
     try {
       return await send(orderId)
     } catch (error) {
-      if (error instanceof UnsettledImageOrder || asRecord(error).name === 'AbortError') unsettled.set(key, orderId)
+      if (error instanceof UnsettledImageOrder) unsettled.set(key, orderId)
       throw error
     }
   }

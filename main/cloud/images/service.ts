@@ -25,7 +25,7 @@ export type CloudImages = ReturnType<typeof createCloudImages>
 export function createCloudImages({ cloud, tasks, dataDirectory, ...options }: CloudImagesOptions) {
   const cloudFetch = cloud.duskmereCloudFetch
   const ledger = createImageLedger(join(dataDirectory, 'recoverable-image-tasks.json'))
-  const results = createImageTaskResults({ cloudFetch, tasks, ledger })
+  const results = createImageTaskResults({ cloudFetch, tasks })
   const gateway = createImageGateway({
     cloudFetch,
     ensureSession: cloud.ensureDuskmereSession,

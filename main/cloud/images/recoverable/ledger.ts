@@ -115,11 +115,13 @@ export function createImageLedger(file: string) {
   return {
     loadLedger: () => access.run(load),
 
-    /** Before it is sent: afterwards may be too late. */
+    /** Before it is sent: afterwards may be too late. One that was stopped is wanted again, and looked for from the start. */
     noteImageOrder: (order: OpenImageOrder, projectId: string) =>
-      change(({ ordered, open }) => ({
+      change(({ ordered, open, claimed: { [order.sentId]: stopped, ...claimed }, scanCursors }) => ({
         ordered: { ...ordered, [order.sentId]: projectId },
         open: [...open.filter(({ taskId }) => taskId !== order.taskId), order],
+        claimed,
+        scanCursors: stopped ? {} : scanCursors,
       })),
 
     /** Nothing more comes of the order that was sent under one of these ids: who asks again wants a further picture. */

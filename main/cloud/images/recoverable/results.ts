@@ -1,8 +1,6 @@
 // From a submission that the cloud has accepted to its image.
 import { contentTypeOf, readLimitedBody } from '@main/support/download'
-import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import { delay } from '@shared/async/waits'
-import { getErrorMessage } from '@shared/logging/error-message'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asList, asRecord, errorCode, finiteNumber, isOneOf, isRecord, type UnknownRecord } from '@shared/values'
 import { discardBody, readJson } from '../../answers'
@@ -19,7 +17,6 @@ import {
   IMAGE_GATEWAY_PATH,
   RECOVERABLE_DESKTOP_IMAGE_DELIVERY,
 } from '../types'
-import type { ImageLedger } from './ledger'
 
 const RECOVERABLE_IMAGE_TASK_POLL_INTERVAL_MS = 5000
 const FINAL_DOWNLOAD_STATUSES = [400, 401, 403, 404]
@@ -31,7 +28,6 @@ const METADATA_DELIVERY_KINDS = ['canvas_image', 'character', 'scene-single', 's
 interface Dependencies {
   cloudFetch: CloudFetch
   tasks: Pick<CloudTasks, 'desktopTaskObserver'>
-  ledger: Pick<ImageLedger, 'markRecoverableDesktopImageTaskClaimed'>
 }
 
 export type ImageTaskResults = ReturnType<typeof createImageTaskResults>
@@ -70,7 +66,7 @@ function failedTaskError(task: DesktopTaskSnapshot): TansyImageRequestError {
   return new TansyImageRequestError(message, fields)
 }
 
-export function createImageTaskResults({ cloudFetch, tasks, ledger }: Dependencies) {
+export function createImageTaskResults({ cloudFetch, tasks }: Dependencies) {
   /** The task as it stands, once it has ended. Nothing while it runs, after a wait for news of it. */
   async function lookAtTask(id: string, signal: AbortSignal, requireFullResult: boolean) {
     const key = { id, kind: 'image' } as const
@@ -145,26 +141,16 @@ export function createImageTaskResults({ cloudFetch, tasks, ledger }: Dependenci
     return { ...singleImage(bytes.toString('base64'), mimeType), ...facts }
   }
 
-  /** `signal` bounds the whole wait. `cancellation` is the caller's: a stop by the author also bars a later recovery. */
+  /** `signal` bounds the whole wait. */
   async function resolveRecoverableDesktopImageResponse(
     answer: unknown,
-    { requestKind, recoveryContext, onAccepted }: CloudImageRequestBody,
+    { requestKind, onAccepted }: CloudImageRequestBody,
     signal: AbortSignal,
-    cancellation?: AbortSignal,
   ): Promise<CloudImageResult> {
     const taskId = acceptedTaskId(answer)
     if (!taskId) throw new Error('云端已接受图片任务，但没有返回可恢复的任务 ID')
     onAccepted?.(taskId)
-    try {
-      return await collect(taskId, requestKind, signal)
-    } catch (error) {
-      if (isStoppedByAuthor(cancellation) && recoveryContext) {
-        await ledger
-          .markRecoverableDesktopImageTaskClaimed({ ...recoveryContext, taskId, suppressed: true })
-          .catch((cause) => console.warn('[image-recovery] canceled task not recorded:', getErrorMessage(cause)))
-      }
-      throw error
-    }
+    return collect(taskId, requestKind, signal)
   }
 
   return {
