@@ -37,13 +37,14 @@ export function voicesOf(
   if (kind !== 'video' || room <= 0 || isMute) return []
   const samples = assets.filter((asset) => asset.kind === 'audio' && asset.category === 'character')
   const voices = presentReferences({ prompt, references }, assets).flatMap(({ url, label }) => {
-    const { characterAppearances: shown = [], ...asset } = assets.find(({ referenceUrl }) => referenceUrl === url) ?? {}
+    const asset = assets.find(({ referenceUrl }) => referenceUrl === url)
+    const shown = asset?.characterAppearances ?? []
     const looks = shown.filter(({ role }) => role !== 'avatar')
     for (const look of looks.length > 0 ? looks : shown) {
       const { characterId, characterName: name } = look
       const audioUrl = samples.find((sample) => speaksWith(sample, look))?.referenceUrl
       // A prompt may speak of somebody by a former name, as the label does.
-      const characterName = (asset.label?.split(' · ')[1] === name && label.split(' · ')[1]) || name
+      const characterName = (asset?.label.split(' · ')[1] === name && label.split(' · ')[1]) || name
       if (audioUrl) return [{ characterId, characterName, imageUrl: url, audioUrl }]
     }
     return []
