@@ -71,11 +71,10 @@ export function mergeImportedOutline(
   })
   const file = { ...payload, outlineItems: imported }
   const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
-  const positions = new Map(imported.map(({ id }, position) => [matches.get(id), position]))
+  const found = new Map(imported.map((next, at) => [matches.get(next.id), [next, payload.outlineItems[at]] as const]))
   const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes)
   const held = outline.outlineItems.map((item) => {
-    const position = positions.get(item.id) ?? -1
-    const [next, read] = [imported[position], payload.outlineItems[position]]
+    const [next, read] = found.get(item.id) ?? []
     if (!next || !read) return item
     const volumeId = (payload.outlineVolumes.length > 1 && homes.get(next.volumeId)) || item.volumeId
     return { ...replaceItem(item, next, read, kind), volumeId }
