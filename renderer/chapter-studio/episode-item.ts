@@ -30,11 +30,13 @@ export function carryEditToItem(store: AppStore, chapterId: string, item = itemB
   if (!isSameValue(carried, item)) store.updateOutlineItem(item.id, { title, summary, wordTarget, volumeId })
 }
 
-/** The number of a copy that is given back to the story may have gone to another episode. */
+/** The number of a copy that is given back may have gone to another episode. Unless that may move, it stays what it was. */
 export async function giveBack(store: AppStore, chapterId: string, mayMove: MoveQuestion): Promise<void> {
   const { title = '', volumeId, outlineItemId } = store.chapters.find(({ id }) => id === chapterId) ?? {}
   const item = store.outlineItems.find((each) => each.id === outlineItemId && isGivenBack(each, { title }))
-  if (item && (await mayMove([{ title, volumeId }]))) store.updateOutlineItem(item.id, { title })
+  if (!item) return
+  if (await mayMove([{ title, volumeId }])) store.updateOutlineItem(item.id, { title })
+  else store.updateChapter(chapterId, { title: item.title })
 }
 
 /** What the question before a deletion adds: every item of a short drama gets its episode again, and no number stays free. */

@@ -123,12 +123,15 @@ it('gives a copy its number back only when the others may move', async () => {
     outlineItems: units.map(anOutlineItem),
   }
   const { store } = await startStore(aPayload(workspace, { projects: [aProject({ projectKind: 'short-drama' })] }))
-  saveChapterInfo(store, 'u0', { ...readChapterInfo(store, store.chapters[0]!), title: '第1集：夜城' })
-  const planned = () => store.outlineItems.map(({ title }) => title)
-  await giveBack(store, 'u0', async () => false)
-  expect(planned()).toEqual(units.map(({ title }) => title))
-  await giveBack(store, 'u0', async () => true)
-  expect(planned()).toEqual(['第1集：夜城', '第2集：旧信'])
+  for (const [mayMove, expected] of [
+    [false, units.map(({ title }) => title)],
+    [true, ['第1集：夜城', '第2集：旧信']],
+  ] as const) {
+    saveChapterInfo(store, 'u0', { ...readChapterInfo(store, store.chapters[0]!), title: '第1集：夜城' })
+    await giveBack(store, 'u0', async () => mayMove)
+    for (const episodes of [store.outlineItems, store.chapters])
+      expect(episodes.map(({ title }) => title)).toEqual(expected)
+  }
 })
 
 it('takes the outline item of a chapter along to another volume, unless the author unties it', async () => {
