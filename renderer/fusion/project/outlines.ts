@@ -120,9 +120,8 @@ function countFrom(store: AppStore, neighbours: readonly FusionEpisodeSlot[], ep
 export function ownBeside(store: AppStore, episodes: readonly FusionEpisodeSlot[]) {
   const known = new Set(episodes.flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]))
   const isBegun = ({ id, title }: ChapterRecord) => hasOwnName(title) || store.getChapterWordCount(id) > 0
-  return [...store.outlineItems, ...bookOf(store).unplannedChapters().filter(isBegun)].filter(
-    ({ id }) => !known.has(id),
-  )
+  const begun = bookOf(store).unplannedChapters().filter(isBegun)
+  return [...store.outlineItems, ...begun].filter(({ id }) => !known.has(id))
 }
 
 /**
