@@ -180,9 +180,8 @@ export function applyEpisodeToFormal(
     const group = resolveFusionGroup(board, episodeNumber)
     const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
     // A text that the author has written for it keeps its name, by which it finds its outline.
-    const own = bookOf(store)
-      .unplannedChapters()
-      .find(({ id }) => id === episode.chapterId)
+    const { unplannedChapters } = bookOf(store)
+    const own = unplannedChapters().find(({ id }) => id === episode.chapterId)
     const title = own?.title ?? titleAs(number, draft, board.projectKind)
     outlineItemId = store.createOutlineItem({ ...draft, title, volumeId: volume?.id, status: 'planned' })
     written = writtenTexts(store, outlineItemId)
