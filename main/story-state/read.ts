@@ -16,7 +16,7 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { asRecord, finiteNumber, type UnknownRecord } from '@shared/values'
+import { asRecord, cutText, finiteNumber, type UnknownRecord } from '@shared/values'
 import { untoldThreads } from './closed-threads'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
@@ -25,6 +25,8 @@ import { createRewrittenMarks } from './rewritten'
 import { storedList, storedTexts } from './rows'
 
 const RECENT_TIMELINE_LENGTH = 5
+/** In characters. A small line has room for little more than the plots. */
+const BESIDE_PLAN = 200
 /** Before the chapter, or in its earlier draft if later chapters go on from it. */
 const IS_PLANTED = `(planted_chapter < ? OR planted_chapter = ? AND EXISTS (
   SELECT 1 FROM json_each(iif(json_valid(clues_json), clues_json, '[]')) WHERE value ->> 'chapter' <> ?))`
@@ -106,7 +108,7 @@ export function withEvents(
   return chapters.map((chapter) => {
     const events = storedTexts(told.get(cellText(chapter.id))).join('；')
     if (!events || (chapter.summary && !chapter.isPlan)) return chapter
-    const summary = chapter.summary ? `${toldSummary(chapter)}（正文里：${events}）` : events
+    const summary = chapter.summary ? `${toldSummary(chapter)}（正文里：${cutText(events, BESIDE_PLAN, '…')}）` : events
     return { ...chapter, summary, isPlan: false }
   })
 }
