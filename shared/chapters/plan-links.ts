@@ -99,11 +99,7 @@ export function linkNewcomers<Held extends Plan>(
   isTyped = false,
 ): Held {
   const isOther = (chapter: ChapterRecord, item: Unit) =>
-    isTyped &&
-    context.projectKind === 'novel' &&
-    !chapter.outlineItemId &&
-    !plannedRange(item) &&
-    haveTwoNames(chapter, item)
+    isTyped && !chapter.outlineItemId && !plannedRange(item) && haveTwoNames(chapter, item)
   const { itemOf, chapterOf } = bookOf(book)
   const present = chaptersOfBook(book.chapters)
   const isFree = (chapter: ChapterRecord) => {
