@@ -2,6 +2,7 @@
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { toldStyle } from '@shared/storyboard/present-style'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { aChapter, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
@@ -37,11 +38,15 @@ test('a 2D drama stays 2D, and a corrected clip is made anew on the account that
   const service = await startJimengService()
   onTestFinished(service.close)
   const segments = ['林晚说：“谁在里面？”', '周屿说：“不卖。”']
+  const style = drawnStyle()
+  const clips = segments.map((text, at) => `<h2>视频编号 0${at + 1}｜仓库</h2><p>总时长：5秒</p><p>${text}</p>`)
   const storyboard = aParallelDocument({
     skillId: AUTO_STORYBOARD_SKILL_ID,
     title: '自动分镜',
     storyboardOptions: normalizeStoryboardOptions({}),
-    content: segments.map((text, at) => `<h2>视频编号 0${at + 1}｜仓库</h2><p>总时长：5秒</p><p>${text}</p>`).join(''),
+    // In the words of the model that has written it, for the style of then.
+    content: `<h2>视觉与连续性锁定</h2><ul><li><p>载体：黑白胶片质感</p></li></ul>${clips.join('')}`,
+    visualStyle: '真人电影（真人实拍）',
     ...sourceFieldsOf(SCRIPT.join('\n')),
   })
   const studio = await openStudio({
@@ -52,7 +57,7 @@ test('a 2D drama stays 2D, and a corrected clip is made anew on the account that
         characters: [{ id: 'lin', name: '林晚', appearanceDescription: '二十岁的女子，身穿青色长衫，黑发束在脑后。' }],
         sceneFamilies: [{ id: 'f', name: '南港' }],
         sceneLocations: [{ id: 'pier', name: '码头', familyId: 'f', description: '渡口', visualDescription: '木栈桥' }],
-        visualStyleProfile: drawnStyle(),
+        visualStyleProfile: style,
       },
       { ...IMAGE_LINE_ON, projects: [aProject({ projectKind: 'short-drama' })] },
     ),
@@ -123,6 +128,11 @@ test('a 2D drama stays 2D, and a corrected clip is made anew on the account that
   expect([await chosen(), await quality.inputValue()]).toEqual([ownModel, lowest])
   await generate.click()
   await expect.poll(() => service.submissions.map(({ kind }) => kind)).toEqual(['video', 'video'])
-  expect(JSON.stringify(service.submissions[1]?.draft)).toContain('给多少都不卖')
+  const filmed = service.submissions.map(({ draft }) => JSON.stringify(draft))
+  expect(filmed[1]).toContain('给多少都不卖')
+  for (const order of filmed) {
+    expect(order).toContain(`载体：${toldStyle(style)}`)
+    expect(order).not.toContain('胶片')
+  }
   expect(cloud.requestsTo(({ path }) => /dreamina/.test(path))).toEqual([])
 })

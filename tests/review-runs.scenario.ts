@@ -37,7 +37,8 @@ const useLine = ({ page }: Studio, model: string) =>
   page.evaluate(`${APP_STORE}.updateActiveAiProfileModel('${model}', 'manual')`)
 
 async function openBook(chapters: unknown[]): Promise<Studio> {
-  const studio = await openStudio({ workspace: aPayload({ chapters }, { projects: [aDrama()] }) })
+  const outlineVolumes = [aVolume({ wordTarget: `${chapters.length}集` })]
+  const studio = await openStudio({ workspace: aPayload({ chapters, outlineVolumes }, { projects: [aDrama()] }) })
   await openChapter(studio, 'c1')
   return studio
 }
@@ -68,7 +69,9 @@ test('a deep review shares its prompts’ beginning, survives a crash, and pays 
   const range = requests(studio).slice(0, 6)
   expect(kindsOf(studio).slice(0, 7).lastIndexOf('cache-warmup')).toBe(0)
   expect(new Set(kindsOf(studio).slice(0, 6)).size).toBe(6)
-  expect(commonStart(range.map(({ prompt }) => prompt))).toContain('你来晚了10天')
+  const start = commonStart(range.map(({ prompt }) => prompt))
+  expect(start).toContain('作品形式：微短剧剧本（共 10 集，第10集是最后一集）')
+  expect(start).toContain('你来晚了10天')
   expect(commonStart(requests(studio, 'story').map(({ prompt }) => prompt))).toContain('雾港来信')
 
   await studio.killHost()

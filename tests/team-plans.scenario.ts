@@ -22,6 +22,19 @@ const drama = () =>
     { projects: [aDrama()] },
   )
 
+/** Both have the drama open. */
+async function twoAtWork() {
+  const { addStudio } = await openTeam()
+  const a = await addStudio({ workspace: drama() })
+  const b = await addStudio()
+  await shareWork(a, [b])
+  for (const studio of [a, b]) {
+    await studio.reload()
+    await openChapter(studio, 'c1')
+  }
+  return [a, b] as const
+}
+
 async function change({ page }: Studio, name: string, label: string, text: string) {
   await page.getByRole('option').filter({ hasText: name }).first().dblclick()
   await field(page, label).fill(text)
@@ -35,14 +48,7 @@ async function write(studio: Studio, title: string, text: string) {
 }
 
 it('who was away finds the plan that his teammates have moved and written', async () => {
-  const { addStudio } = await openTeam()
-  const a = await addStudio({ workspace: drama() })
-  const b = await addStudio()
-  await shareWork(a, [b])
-  for (const studio of [a, b]) {
-    await studio.reload()
-    await openChapter(studio, 'c1')
-  }
+  const [a, b] = await twoAtWork()
   await write(b, '第4集：船票', '4-1 日 内 船舱')
   await b.quit()
 
@@ -72,14 +78,7 @@ it('who was away finds the plan that his teammates have moved and written', asyn
 })
 
 it('who is writing hears that the lead has another name, and sees the conflict of an episode that was added', async () => {
-  const { addStudio } = await openTeam()
-  const a = await addStudio({ workspace: drama() })
-  const b = await addStudio()
-  await shareWork(a, [b])
-  for (const studio of [a, b]) {
-    await studio.reload()
-    await openChapter(studio, 'c1')
-  }
+  const [a, b] = await twoAtWork()
   await button(a.page, '返回工作台').click()
   await choosePanel(a.page, '角色图鉴')
   await a.page.getByText('沈栀', { exact: true }).first().click()

@@ -1,6 +1,6 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
@@ -94,6 +94,19 @@ test('an undo after an episode has got another number brings no scene of the old
   await studio.page.keyboard.press('Control+z')
   await expect.poll(() => storedBody(studio, 'c1')).toContain('灯塔')
   expect(storedBody(studio, 'c1')).toBe(script)
+})
+
+test('whoever goes from the text of one work to that of another writes on there', async () => {
+  const payload = twoChapters()
+  const projects = [...payload.projects, aProject({ id: 'p2', title: '逆风' })]
+  const p2 = aWorkspace({ chapters: [aChapter({ id: 'd1', content: '<p>丙</p>' })] })
+  const studio = await openStudio({ workspace: { ...payload, projects, workspaces: { ...payload.workspaces, p2 } } })
+  await openChapter(studio, 'c1')
+  await openChapter(studio, 'd1', 'p2')
+  await studio.page.goBack()
+  await readyToWrite(studio)
+  await typeAtEnd(studio, '雨')
+  await expectText(studio, '甲雨')
 })
 
 test('a batch whose worker ends under it is saved once, and the author sees nothing of it', async () => {

@@ -115,8 +115,8 @@ it('a published text takes the place of another one only where a version of that
     '第1章（去 AI 版）<p>甲改过的一</p>',
   ])
   expect(notices(a).join().split('\n')).toEqual([
-    '“第1章”“第1章（去 AI 版）”的团队版已由乙换成另一份；从本机发布的那一份在“历史版本”里',
-    '“第2章”已由乙从团队云删除；正文是从本机发布的，作为“冲突副本”留在章节列表里',
+    '“第1章”“第1章（去 AI 版）”的团队版已由乙换成另一份；原来的那一份在“历史版本”里',
+    '“第2章”已由乙从团队云删除；本机的正文作为“冲突副本”留在章节列表里',
   ])
   expect(await publish(a)).toMatchObject({ result: { publishedCount: 0 } })
   await retrySync(b)
@@ -182,6 +182,18 @@ it('a chapter that was kept as a copy has its title again once the team has it b
   await retrySync(a)
   expect((await a.stored()).workspaces.p1!.chapters).toMatchObject([{}, { title: '第2章', content: '<p>二</p>' }])
   expect(await publish(a)).toMatchObject({ result: { publishedCount: 0 } })
+})
+
+it('whoever goes on at a new computer hears when a teammate replaces what he has published from another', async () => {
+  const { b, addMachine, cloudProjectId } = await openOnTwoMachines('team', aDrama())
+  const [own, newcomer] = [await addMachine('甲'), await addMachine('丙')]
+  for (const { channels } of [own, newcomer])
+    await channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  await edit(b, (page) => editChapter(page, 'c1', { content: '<p>乙一</p>' }))
+  await publish(b)
+  for (const machine of [own, newcomer]) await retrySync(machine)
+  expect([own, newcomer].map(notices)).toEqual([['“第1章”的团队版已由乙换成另一份；原来的那一份在“历史版本”里'], []])
+  expect((await own.stored()).workspaces.p1!.chapterVersions).toMatchObject([{ content: '<p>一</p>' }])
 })
 
 it('an author hears nothing of what he has replaced and deleted himself at another machine', async () => {

@@ -1,4 +1,5 @@
 import { openSeededWorkspace } from '@main/workspace/testing'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { readStateDelta } from '@shared/story-state/delta'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
@@ -55,9 +56,12 @@ it('tells what was read of a chapter that nobody has summed up, unless it was re
   const db = await store.ensureWorkspaceDb()
   for (const [at, text] of ['船到江心，灯灭了。'.repeat(9), '他下了船。'.repeat(20)].entries())
     applyStateDelta(db, 'p1', at + 1, readStateDelta({ timeline: { events: ['灯灭', '船沉'] } }), { text })
-  const earlier = [{ id: 'c1' }, { id: 'c2' }, { id: 'c3' }, { summary: '她走了' }]
+  const summary = '灯没有灭'
+  const planned = ['c1', 'c2'].map((id) => ({ id, summary, isPlan: true }))
+  const earlier = [{ id: 'c1' }, { id: 'c2' }, { id: 'c3' }, ...planned, { id: 'c1', summary }]
   const told = withEvents(db, 'p1', earlier, buildStoryStateContext(db, 'p1'))
-  expect(told.map(({ summary }) => summary || '')).toEqual(['灯灭；船沉', '', '', '她走了'])
+  const plan = '（原计划，正文可能已改）灯没有灭'
+  expect(told.map(toldSummary)).toEqual(['灯灭；船沉', '', '', `${plan}（正文里：灯灭；船沉）`, plan, summary])
 })
 
 it('tells of a character under the name on her card, and also of who has no card', async () => {

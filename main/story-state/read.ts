@@ -3,6 +3,7 @@ import { type CastMember, readCast } from '@main/workspace/cast'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { highestFirst } from '@shared/ai/context-budget'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import { NORMAL_STATE } from '@shared/story-state/characters'
 import { MAX_SHOWN_THREADS } from '@shared/story-state/prompt-text'
@@ -91,22 +92,23 @@ const toClock = (row: Row): CountdownClock => ({
   urgency: cellText(row.urgency, 'medium'),
 })
 
-/** Chapters that nobody has summed up, with what was read of them as they are. */
+/** Chapters that nobody has summed up, with what was read of them, beside what was planned. */
 export function withEvents(
   db: SqliteDatabase,
   projectId: string,
   chapters: readonly UnknownRecord[],
   { untoldChapters }: StoryStateContext,
 ): UnknownRecord[] {
-  const changed = new Set<unknown>(untoldChapters.map(({ place }) => place))
+  // A few edits are told with the state.
+  const rewritten = new Set<unknown>(untoldChapters.map(({ place, reason }) => reason === 'rewritten' && place))
   const read = statement(db, 'SELECT * FROM story_timeline WHERE project_id = ?').all(projectId)
-  const told = new Map(
-    read.map((row) => [row.chapter_id, changed.has(row.chapter_index) ? [] : storedTexts(row.events_json)]),
-  )
-  return chapters.map((chapter) => ({
-    ...chapter,
-    summary: chapter.summary || told.get(cellText(chapter.id))?.join('；'),
-  }))
+  const told = new Map(read.map((row) => [row.chapter_id, !rewritten.has(row.chapter_index) && row.events_json]))
+  return chapters.map((chapter) => {
+    const events = storedTexts(told.get(cellText(chapter.id))).join('；')
+    if (!events || (chapter.summary && !chapter.isPlan)) return chapter
+    const summary = chapter.summary ? `${toldSummary(chapter)}（正文里：${events}）` : events
+    return { ...chapter, summary, isPlan: false }
+  })
 }
 
 /** Each character as the last chapter before `beforeChapter` that names it has left it. */

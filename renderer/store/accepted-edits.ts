@@ -1,4 +1,5 @@
-// The chapters into which accepted edits are being written. Their text is read-only meanwhile.
+// The chapters into which a change is being written at their author's word: an accepted edit, or an earlier version. Their
+// text is read-only meanwhile.
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { shallowReactive } from 'vue'
 

@@ -84,6 +84,6 @@ export function createKeptList<Entry extends { id: string }>(
     list,
     /** False when the storage is full. */
     keep: (...entries: Entry[]) => write([...entries, ...without(...entries.map(({ id }) => id))]),
-    forget: (...ids: string[]) => void write(without(...ids)),
+    forget: (...ids: string[]) => void (list().some(({ id }) => ids.includes(id)) && write(without(...ids))),
   }
 }

@@ -196,7 +196,29 @@ test('a plot that a revised outline has moved to the next volume takes no new on
   const revised = '第一卷 渡口\n第1章 夜航\n第二卷 雾港\n第2章 来信\n第3章 红伞\n第4章 灯塔'
   await overwrite(revised)
   const inSecond = store.outlineItems.filter(({ volumeId }) => volumeId === store.outlineVolumes[1]!.id)
-  expect(inSecond.map(({ title }) => title).sort()).toEqual(['第3章：旧伞', '第3章：红伞', '第4章：灯塔'])
+  expect(inSecond.map(({ title }) => title)).toEqual(['第2章：来信', '第3章：红伞', '第3章：旧伞', '第4章：灯塔'])
+})
+
+test('where volumes count anew, a plot that a revised outline has moved takes its chapter to the other volume', async () => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第一卷 渡口\n第1章 夜航\n第2章 来信\n旧信。\n第二卷 雾港\n第1章 旧伞\n第2章 灯塔')
+  const letter = store.outlineItems[1]!
+  const chapterId = store.createChapterFromOutlineItem(letter)
+  store.updateChapter(chapterId, { content: '<p>信到了。</p>' })
+  // The third volume has a chapter of the same name.
+  const revised =
+    '第一卷 渡口\n第1章 夜航\n第二卷 雾港\n第1章 来信\n新信。\n第2章 旧伞\n第3章 灯塔\n第三卷 归海\n第1章 夜航'
+  for (const _time of ['once', 'again']) {
+    await overwrite(revised)
+    const titles = store.outlineVolumes.map(({ id }) =>
+      store.outlineItems.filter((item) => item.volumeId === id).map((item) => item.title),
+    )
+    expect(titles).toEqual([['第1章：夜航'], ['第1章：来信', '第2章：旧伞', '第3章：灯塔'], ['第1章：夜航']])
+    expect(store.outlineItems[1]).toMatchObject({ id: letter.id, summary: '新信。' })
+    const written = store.chapters.find(({ id }) => id === chapterId)
+    expect(written?.volumeId).toBe(store.outlineVolumes[1]!.id)
+  }
 })
 
 test('an outline of bare titles leaves the summary and conflict that the author wrote', async () => {

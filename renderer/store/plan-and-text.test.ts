@@ -72,6 +72,17 @@ test('half of a chapter, one of the author’s own and a notice take no plot fro
   ])
 })
 
+test.each(['第3章（下）', '第3章 下'])(
+  '%s has no name of its own, and tells what the third chapter does',
+  async (half) => {
+    const store = await aBook('novel', 3)
+    store.updateChapter('c1', { title: '第1章' })
+    retitle(store, 'c3', '第3章（上）')
+    retitle(store, store.createChapter('v1'), half)
+    expect(told(store.chapters)).toEqual(['第1章 i1', '第2章：遗嘱 i2', '第3章（上） i3', `${half} i3`])
+  },
+)
+
 test('what is cut out of a chapter and gets a name of its own tells the plot of that, unless its author says otherwise', async () => {
   const store = await aBook('novel', 2)
   const partOf = (sign: string) => Array.from({ length: 40 }, (_, at) => `<p>${sign}船过了第${at}个渡口。</p>`).join('')

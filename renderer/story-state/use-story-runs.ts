@@ -9,6 +9,7 @@ import { messagesOf } from '@renderer/store/other-work'
 import { useProject } from '@renderer/store/use-project'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { asidesOf } from '@shared/episodes/asides'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import { BACKFILL_RUNNING } from '@shared/story-state/types'
 import { errorMessage } from '@shared/values'
@@ -129,10 +130,12 @@ export function useStateBackfill({
   /** Whether all are to be read, also those that the state knows; nothing when the author steps back. */
   async function askHowMany(): Promise<{ isAnew: boolean } | undefined> {
     const { unit, counter } = words.value
-    const count = validChapters.value.length
+    const { isNotice } = asidesOf(store.currentWorkspace)
+    const readable = validChapters.value.filter((chapter) => !isNotice(chapter))
+    const count = readable.length
     const untold = new Set(storyState.value?.untoldChapters.map(({ place }) => store.chapters[place - 1]?.id))
-    const due = validChapters.value.filter(({ id }) => untold.has(id))
-    // What emptied chapters have told is taken back without a model.
+    const due = readable.filter(({ id }) => untold.has(id))
+    // Notices need no model, nor does what emptied chapters have told, which is taken back.
     if (untold.size > 0 && due.length === 0) return { isAnew: false }
     if (due.length > 0 && due.length < count) {
       const answer = await choose(confirm, {

@@ -7,6 +7,7 @@ import { renamedIn } from '@shared/episodes/name-index'
 import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { hashStoryboardContent } from '@shared/storyboard/check-text'
 import { withHeldSections } from '@shared/storyboard/editor-html'
+import { editedTo } from '@shared/storyboard/present-style'
 import { findSourceWith, reportOnScript } from '@shared/storyboard/script-changes'
 import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
 import { copyOfRepaired } from '@shared/storyboard/split-document'
@@ -30,11 +31,9 @@ export function writeRepaired(
   const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
   // What the author has ordered for one segment is his work on the whole: no new storyboard takes its place unseen.
   const repaired = {
-    ...held,
+    ...editedTo(held, content),
     ...(source !== undefined && sourceFieldsOf(source)),
-    content,
     storyboardSoftCheck,
-    isEdited: true,
   }
   carrySegmentImages(store, projectId, held, repaired)
   return store.upsertChapterParallelDocument(projectId, repaired)

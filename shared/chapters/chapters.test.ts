@@ -193,6 +193,12 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
     ['第1集：收信人', '第2集：灯船'],
   ],
   [
+    'one that its author has put in with the number of the next',
+    ['第1章', '第2章：灯船', '第2章：归航', ' 第3章'],
+    [['第1章', 0]],
+    ['第1章', '第2章：灯船', '第3章：归航', ' 第4章'],
+  ],
+  [
     'the next volume counts anew',
     ['第1章', '第2章', ' 第1章', ' 第5章'],
     [['第1章', 0], ['第2章'], ['第3章', 1], [' 第1章', 2]],

@@ -185,8 +185,9 @@ export function withTie(book: Book, chapter: ChapterRecord, outlineItemId: strin
   return { ...chapter, outlineItemId, ...(!isOwn && { summary }) }
 }
 
-/** That of 遗嘱（下） is 遗嘱. */
-const wholeNameOf = (unit: Pick<Unit, 'title'>) => ownNameOf(unit).replace(/[(·][上中下续终一二三四五六\d]\)?$/, '')
+/** That of 遗嘱（下） is 遗嘱. 第5章（下） has none: its number tells whose half it is. */
+const wholeNameOf = (unit: Pick<Unit, 'title'>) =>
+  ownNameOf(unit).replace(/(?:^(?=[上中下])|[(·])[上中下续终一二三四五六\d]\)?$/, '')
 
 /**
  * Chapter id → item id, for the ties that change once this chapter has got its title. With the name of an item it tells that,
@@ -204,9 +205,13 @@ export function tiesByName(book: Plan, chapterId: string, formerTitle: string): 
   const isOpen = ({ id, title, volumeId }: Unit) =>
     (volumeId === chapter.volumeId || !isNamedUnit(title)) &&
     !tellersOf(id, chapterId).some((other) => ownNameOf(other) === name)
-  const itemCalled = (called: string) =>
-    book.outlineItems.find((item) => called && ownNameOf(item) === called && isOpen(item))
+  const number = numberOf(chapter)
+  const hasItsNumber = (unit: Unit) => !!number && numberOf(unit) === number && unit.volumeId === chapter.volumeId
   const whole = wholeNameOf(chapter)
+  const itemCalled = (called: string) =>
+    book.outlineItems.find(
+      (item) => called && ownNameOf(item) === called && (whole || hasItsNumber(item)) && isOpen(item),
+    )
   const item = itemCalled(name) ?? itemCalled(whole)
   if (item) {
     const givenUp = tellersOf(item.id, chapterId).filter((other) => wholeNameOf(other) !== whole)
@@ -217,18 +222,14 @@ export function tiesByName(book: Plan, chapterId: string, formerTitle: string): 
     ])
   }
   const others = chaptersOfBook(book.chapters).filter(({ id }) => id !== chapterId)
-  const half = whole !== name && others.find((other) => wholeNameOf(other) === whole)
+  const half = whole !== name && others.find((other) => (whole ? wholeNameOf(other) === whole : hasItsNumber(other)))
   if (half) return new Map([[chapterId, half.outlineItemId]])
   const told = itemOf(chapter)
   const next = told && book.outlineItems[book.outlineItems.indexOf(told) + 1]
   if (!told || (next && tellersOf(next.id, chapterId).length > 0)) return new Map()
   const { isNotice, isSideStory } = createAsideTests(others.map(({ title }) => title))
-  const number = numberOf(chapter)
   // Ten that are planned together may become eleven.
-  const isBetween = () =>
-    number !== unitNumberOf(formerTitle) &&
-    !plannedRange(told) &&
-    others.some((other) => numberOf(other) === number && other.volumeId === chapter.volumeId)
+  const isBetween = () => number !== unitNumberOf(formerTitle) && !plannedRange(told) && others.some(hasItsNumber)
   const isAside = ({ title }: Unit) =>
     isNotice(title) || isSideStory(title) || (isNamedUnit(title) && !isClosingUnit(title))
   return new Map((number ? isBetween() : isAside(chapter)) ? [[chapterId, '']] : [])

@@ -73,6 +73,8 @@ export interface StoryboardDocumentContext {
   visualStyle?: string
   /** The author has written in it since it was made. */
   isEdited?: boolean
+  /** He has changed what it says of its style. Unknown where it was edited before this was asked. */
+  hasOwnStyle?: boolean
   /** Of the text that it was made from, or last found right against. */
   sourceMark?: SourceMark
   sourceText?: string

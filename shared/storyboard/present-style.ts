@@ -19,10 +19,20 @@ const STYLE_LINE = /^([ \t>*-]*(?:载体|画风|视觉风格)(?:\*\*)?[ \t]*[：
 /** The name and the medium of 女频3D（风格化3D动画）. */
 const partsOf = (style: string) => /^(.*)（(.*)）$/.exec(style)?.slice(1) ?? []
 
+const locksOf = ({ content }: ChapterParallelDocument) =>
+  markdownSection(getScriptSplitTextFromEditorContent(content), LOCK_SECTION)
+
+/** The storyboard with the text that its author, or a repair that he has ordered, has given it. */
+export function editedTo(held: ChapterParallelDocument, content: string): ChapterParallelDocument {
+  const edited = { ...held, content, isEdited: true }
+  const [before, after] = [held, edited].map((document) => locksOf(document).match(STYLE_LINE)?.join('\n'))
+  return { ...edited, hasOwnStyle: (held.hasOwnStyle ?? !!held.isEdited) || before !== after }
+}
+
 /** The text of a storyboard for an order. What the author has written there himself stays. */
 export function storyboardToOrder(document: ChapterParallelDocument, profile?: VisualStyleProfile | null): string {
-  const { content, visualStyle: told, isEdited } = document
-  const text = getScriptSplitTextFromEditorContent(content)
+  const { visualStyle: told, isEdited, hasOwnStyle = isEdited } = document
+  const text = getScriptSplitTextFromEditorContent(document.content)
   const now = toldStyle(profile)
   if (told === undefined || !now || told === now) return text
   const present = partsOf(now)
@@ -30,7 +40,7 @@ export function storyboardToOrder(document: ChapterParallelDocument, profile?: V
   const presentLocks = locks.replace(STYLE_LINE, (_, label: string, look: string) => {
     const restyled = partsOf(told).reduce((line, part, at) => line.replaceAll(part, () => present[at]!), look)
     // The model may have called it by other words.
-    return label + (isEdited || restyled !== look ? restyled : now)
+    return label + (hasOwnStyle || restyled !== look ? restyled : now)
   })
   return text.replace(locks, () => presentLocks)
 }

@@ -117,8 +117,10 @@ export function readTypedNumber(text: string): number | undefined {
 /** A positive whole number in ASCII or full-width digits or Chinese numerals, which may stand for digits: 一〇五 is 105. */
 export function parseUnitNumberToken(token: string): number | undefined {
   const text = toAsciiDigits(token.trim())
-  const words = text.split('-').map((word) => ENGLISH_NUMERALS.indexOf(word.toLowerCase()))
-  if (words.every((at) => at > 0)) return words.reduce((sum, at) => sum + (at < 20 ? at : (at - 18) * 10), 0)
+  if (/^[a-z]/i.test(text)) {
+    const words = text.split('-').map((word) => ENGLISH_NUMERALS.indexOf(word.toLowerCase()))
+    return words.every((at) => at > 0) ? words.reduce((sum, at) => sum + (at < 20 ? at : (at - 18) * 10), 0) : undefined
+  }
   const digits = DIGIT_BY_DIGIT.test(text) ? text.replace(/\D/g, (digit) => `${DIGITS.get(digit)}`) : text
   const number = /^\d+$/.test(digits) ? Number(digits) : parseChineseInteger(digits)
   return number && Number.isSafeInteger(number) ? number : undefined

@@ -21,7 +21,11 @@ interface Book {
 
 type Plan = Record<'outlineItems', readonly Titled[]> & Record<'outlineVolumes', Book['volumes']>
 
-const titleKey = ({ title }: Titled) => normalizeLookupKey(title)
+const titleKey = ({ title }: { title: string }) => normalizeLookupKey(title)
+
+/** Imported id → held id, of volumes with the same title. */
+export const matchVolumes = (held: Book['volumes'], imported: Book['volumes']) =>
+  new Map(uniquePairs(imported, held, titleKey, titleKey).map(([volume, twin]) => [volume.id, twin.id]))
 
 /** The numbers that the volumes bear in their titles. */
 const volumeNumbers = ({ volumes }: Book) =>
@@ -58,7 +62,8 @@ export function matchByTitle(held: Book, imported: Book, kind: ProjectKind): Map
 
 /**
  * The same for a plan, which is numbered anew when something was inserted: what is left matches by a name that stands
- * once in the volume on both sides. A chapter's text may not: 第30章 重逢 would replace 第3章 重逢.
+ * once in the volume on both sides, or else in all volumes of which the file tells. A chapter's text may not: 第30章 重逢
+ * would replace 第3章 重逢.
  */
 export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string, string> {
   // Older imports took the whole line for the title: 第1章：夜航：林晚回到渡口。
@@ -70,19 +75,25 @@ export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string
   const [held, imported] = [read(plan), read(file)]
   if (kind === 'short-drama') return matchStableChapterImportIds(held.entries, imported.entries, kind)
   const matches = matchByTitle(held, imported, kind)
-  const taken = new Set(matches.values())
   const nameOf = ({ title }: Titled) => normalizeLookupKey(unitNameOf(title, kind))
-  for (const { id, title } of imported.volumes) {
-    const arriving = imported.entries.filter(({ volumeId }) => volumeId === id)
-    const known = new Set(arriving.map((entry) => matches.get(entry.id)))
-    const twin = findVolume(held.volumes, title, kind)
-    // The author may have renamed the volume; a file may name none at all.
-    const isHome = ({ id: heldId, volumeId }: Titled) =>
-      twin ? volumeId === twin.id : isUnnamedOutlineVolume(title, kind) || known.has(heldId)
+  function matchNames(arriving: readonly Titled[], isHome: (entry: Titled) => boolean) {
+    const taken = new Set(matches.values())
     const homes = new Set(held.entries.filter(isHome).map(({ volumeId }) => volumeId))
     const candidates = held.entries.filter(({ volumeId }) => homes.has(volumeId))
     for (const [entry, match] of uniquePairs(arriving, candidates, nameOf, nameOf))
       if (!taken.has(match.id) && !matches.has(entry.id)) matches.set(entry.id, match.id)
   }
+  for (const { id, title } of imported.volumes) {
+    const arriving = imported.entries.filter(({ volumeId }) => volumeId === id)
+    const known = new Set(arriving.map((entry) => matches.get(entry.id)))
+    const twin = findVolume(held.volumes, title, kind)
+    // The author may have renamed the volume; a file may name none at all.
+    matchNames(arriving, ({ id: heldId, volumeId }) =>
+      twin ? volumeId === twin.id : isUnnamedOutlineVolume(title, kind) || known.has(heldId),
+    )
+  }
+  const [told, volumes] = [new Set(matches.values()), matchVolumes(held.volumes, imported.volumes)]
+  const placed = imported.entries.filter(({ volumeId }) => volumes.has(volumeId))
+  matchNames(placed, ({ id }) => told.has(id))
   return matches
 }

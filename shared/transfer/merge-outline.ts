@@ -1,6 +1,7 @@
 // How the volumes and items of an outline file join a project.
 
 import { fitToProjectKind } from '@shared/chapters/normalize'
+import { followItems } from '@shared/chapters/outline-place'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { followNumber } from '@shared/outline/moved-numbers'
 import type { OutlineItem } from '@shared/outline/types'
@@ -11,7 +12,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/text/episode-titles'
 import { uniqueId } from '@shared/values'
-import { matchPlan } from './match-titles'
+import { matchPlan, matchVolumes } from './match-titles'
 import { placeVolumes } from './merge-volumes'
 import { conflictUnder, findLabelledConflict } from './outline-units'
 import { inFileOrder, placeAsInFile } from './place-as-in-file'
@@ -47,25 +48,13 @@ function placePreface({ outlineVolumes }: Outline, { preface, outlineVolumes: im
   }
 }
 
-/** The written episodes of a drama take the numbers that their items have got. */
-function followFile({ chapters, outlineItems }: Outline, inFile: readonly OutlineItem[]): ChapterRecord[] {
-  const formerTitles = new Map(outlineItems.map(({ id, title }) => [id, title]))
-  const items = new Map(inFile.map((item) => [item.id, item]))
-  return chapters.map((chapter) => {
-    const item = items.get(chapter.outlineItemId)
-    if (!item) return chapter
-    const title = followNumber(chapter.title, formerTitles.get(item.id) ?? chapter.title, item.title)
-    return title === chapter.title ? chapter : { ...chapter, title }
-  })
-}
-
 /** Once they are tied to their items, they stand as the file has these. */
 export const inPlanOrder = (chapters: readonly ChapterRecord[], order: readonly string[]): ChapterRecord[] =>
   inFileOrder(chapters, order, ({ outlineItemId }) => outlineItemId)
 
 /**
- * Nothing is ever removed. A replaced item keeps its id, status and word target, and stands as the file has it. So do the
- * episodes of a drama. `order` has the ids of the file's items.
+ * Nothing is ever removed. A replaced item keeps its id, status and word target, and stands as the file has it, in another
+ * volume, too. So do the episodes of a drama. `order` has the ids of the file's items.
  */
 export function mergeImportedOutline(
   outline: Outline,
@@ -82,11 +71,13 @@ export function mergeImportedOutline(
   })
   const file = { ...payload, outlineItems: imported }
   const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
-  const positions = new Map(imported.map(({ id }, position) => [matches.get(id), position]))
+  const found = new Map(imported.map((next, at) => [matches.get(next.id), [next, payload.outlineItems[at]] as const]))
+  const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes)
   const held = outline.outlineItems.map((item) => {
-    const position = positions.get(item.id) ?? -1
-    const [next, read] = [imported[position], payload.outlineItems[position]]
-    return next && read ? replaceItem(item, next, read, kind) : item
+    const [next, read] = found.get(item.id) ?? []
+    if (!next || !read) return item
+    const volumeId = (payload.outlineVolumes.length > 1 && homes.get(next.volumeId)) || item.volumeId
+    return { ...replaceItem(item, next, read, kind), volumeId }
   })
   const known = new Map(imported.map(({ id }) => [id, held.find((item) => item.id === matches.get(id))]))
 
@@ -117,10 +108,7 @@ export function mergeImportedOutline(
   const items = placeAsInFile(held, inFile)
   const order = inFile.map(({ id }) => id)
   if (mode !== 'overwrite') return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters, order }
-  return {
-    outlineVolumes: volumes,
-    outlineItems: inFileOrder(items, order, ({ id }) => id),
-    chapters: isDrama ? followFile(outline, inFile) : outline.chapters,
-    order,
-  }
+  const outlineItems = inFileOrder(items, order, ({ id }) => id)
+  const chapters = followItems({ ...outline, outlineVolumes: volumes }, outlineItems, { kind })
+  return { outlineVolumes: volumes, outlineItems, chapters, order }
 }

@@ -13,11 +13,13 @@ import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud } from '../entities/list-order'
 import { parentsOf } from '../entities/rows'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
+import { readMakers } from '../pull/maker'
 import { tellNews } from '../pull/news'
 import { keepOrphans } from '../pull/orphans'
 import { localizeCloudProject, pullCloudChangesForBoundProject } from '../pull/pull'
 import { noteUnread } from '../pull/unread'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { notePublishedBook } from '../state/own-texts'
 import { markProjectImported, markProjectPulled } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 import { readCloudProjects } from './previews'
@@ -38,13 +40,17 @@ const bindingOf = ({ cloudProjectId, ownerType, ownerId }: CloudProjectRecord) =
 })
 
 /** Reads the whole project, and writes and binds it at once: after a failure nothing of it is here. */
-async function takeProject(
-  { client, workspace }: CloudSyncContext,
-  project: CloudProjectRecord,
-): Promise<OpenedProject> {
+async function takeProject(context: CloudSyncContext, project: CloudProjectRecord): Promise<OpenedProject> {
+  const { client, workspace } = context
   const { cloudProjectId, localProjectId, ownerType } = project
   const changes = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
   const { listOrder, volumeTitles } = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId) ?? {}
+  const makerOf = await readMakers(
+    context,
+    await workspace.ensureWorkspaceDb(),
+    { ...project, cloudRevision: 0 },
+    changes,
+  )
   return workspace.writeRecords((db) => {
     // It may have been deleted here before; as long as that stands, no save would keep it.
     statement(db, 'DELETE FROM deleted_local_projects WHERE id = ?').run(localProjectId)
@@ -68,6 +74,9 @@ async function takeProject(
     // Without it, what is moved here next would count as the cloud's.
     if (listOrder) noteListOrderOfCloud(db, localProjectId, listOrder)
     keepOrphans(db, skipped)
+    // Whoever goes on at a new computer has published from another.
+    const isOwn = ({ entityId }: WorkspaceCloudEntity) => makerOf?.(entityId)?.isAuthor
+    notePublishedBook(db, localProjectId, entities.filter(isOwn))
     if (!selectRow(db, TABLES.projects, { id: localProjectId }))
       throw new Error('云端作品没有传完整，没有打开。请上传它的队友再同步一次')
     const deleted = new Set(entities.filter((entity) => entity.deleted).map(entityKey))

@@ -106,6 +106,7 @@ export function applyWorkspaceEntityPatches(
     const written: WorkspaceEntityChange[] = []
     const skipped: WorkspaceCloudEntity[] = []
     const writtenBodies: string[] = []
+    const firstTexts = new Set<string>()
     const bringsListed = entities.some(({ entityType, deleted }) => !deleted && LISTED_TYPES.includes(entityType))
     const listed = bringsListed && readListOrder(db, projectId)
     const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
@@ -123,6 +124,7 @@ export function applyWorkspaceEntityPatches(
         written.push(change)
         if (isChapter && readStoredChapterBody(db, projectId, change.entityId) !== body) {
           writtenBodies.push(change.entityId)
+          if (!body) firstTexts.add(change.entityId)
         }
       },
     )
@@ -156,7 +158,7 @@ export function applyWorkspaceEntityPatches(
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...[...deletedItems, ...deleteItems()].map(ofOutline('delete', 'outline_item')),
-      ...(planned ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving) : []).map(
+      ...(planned ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving, firstTexts) : []).map(
         ofOutline('upsert', 'outline_item'),
       ),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),

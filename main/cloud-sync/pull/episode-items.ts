@@ -86,14 +86,16 @@ const toldByTeam = (db: SqliteDatabase, projectId: string, entityId: string, { s
   readAgreedPayload(db, { projectId, entityType: 'chapter', entityId }, [{ summary }])
 
 /**
- * Their items take over what has been written into the episodes, and their order. Answers those that have changed. Who has
- * deleted the item of a script gets none again unless the script is new here.
+ * Their items take over what has been written into the episodes, and their order. Answers those that have changed. What is
+ * planned anew here of a script stays; the first script of an episode brings its plot. Who has deleted the item of a script
+ * gets none again unless the script is new here.
  */
 export function carryEpisodesToItems(
   db: SqliteDatabase,
   projectId: string,
   chapterIds: readonly string[],
   arriving: ReadonlySet<string>,
+  firstTexts: ReadonlySet<string>,
 ): string[] {
   const carried = chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
@@ -109,9 +111,10 @@ export function carryEpisodesToItems(
     const name = cleanEpisodeTitleBody(planned)
     // The name of a range, which counts as a whole, is not this episode's.
     const isUnnamed = arriving.has(itemId) ? name !== planned : name === cleanEpisodeTitleBody(told?.title)
+    const isTeams = isPlanned(episode) || firstTexts.has(chapterId)
     const words = {
-      ...retitled(former, isPlanned(episode) || isUnnamed ? title : followNumber(planned, planned, title)),
-      ...((isPlanned(episode) || isUnplanned) && plotOf(episode, item)),
+      ...retitled(former, isTeams || isUnnamed ? title : followNumber(planned, planned, title)),
+      ...((isTeams || isUnplanned) && plotOf(episode, item)),
     }
     const fields = { volume_id, word_target, ...words }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)

@@ -1,4 +1,5 @@
-// Who has changed the team's work since it was last read. Asked only when a chapter has changed that was published from here.
+// Who has changed the team's work since it was last read. Asked when that was never, or when a chapter has changed that was
+// published from here.
 import { logWarning } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
@@ -15,6 +16,11 @@ interface Maker {
   name: string
 }
 
+type KnownProject = Pick<
+  WorkspaceCloudProjectBinding,
+  'cloudProjectId' | 'cloudRevision' | 'localProjectId' | 'ownerType'
+>
+
 /** Who made the newest revision of a chapter. Nobody where the cloud does not tell. */
 export type MakerOfChapter = (chapterId: string) => Maker | undefined
 
@@ -22,7 +28,7 @@ export type MakerOfChapter = (chapterId: string) => Maker | undefined
 export async function readMakers(
   { client, cloud }: Pick<CloudSyncContext, 'client' | 'cloud'>,
   db: SqliteDatabase,
-  { cloudProjectId, cloudRevision, localProjectId, ownerType }: WorkspaceCloudProjectBinding,
+  { cloudProjectId, cloudRevision, localProjectId, ownerType }: KnownProject,
   { entities }: CloudWorkspaceProjectChanges,
 ): Promise<MakerOfChapter | undefined> {
   if (ownerType !== 'team') return undefined
@@ -31,17 +37,18 @@ export async function readMakers(
     entity.entityType === 'chapter' &&
     own.has(entity.entityId) &&
     readSyncRow(db, localProjectId, entity)?.lastRemoteHash !== entity.payloadHash
-  if (!entities.some(isNews)) return undefined
+  if (cloudRevision > 0 && !entities.some(isNews)) return undefined
   try {
     const { histories } = await client.fetchCloudWorkspaceProjectHistories({ cloudProjectId, ownerType })
     const made = asList(histories)
       .map(asRecord)
       .filter(({ revision }) => Number(revision) > cloudRevision)
       .toSorted((a, b) => Number(b.revision) - Number(a.revision))
+    const untold = made.filter(({ chapterIds }) => !chapterIds)
     const { user } = (await cloud.getDuskmerePublicSession()) ?? {}
     return (chapterId) => {
       const newest = made.find(({ chapterIds }) => trimmedList(chapterIds).includes(chapterId))
-      const names = (newest ? [newest] : made).map(({ createdByName }) => trimmedText(createdByName))
+      const names = (newest ? [newest] : untold).map(({ createdByName }) => trimmedText(createdByName))
       const [name, ...others] = new Set(names)
       if (!name || others.length > 0) return undefined
       return { name, isAuthor: [user?.displayName, user?.name].some((own) => trimmedText(own) === name) }

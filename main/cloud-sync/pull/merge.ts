@@ -31,7 +31,7 @@ import { readAgreedPayload } from '../state/agreed'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, isUneditedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
-import { CHAPTER_TEXTS, type ChapterText, findReplacedOwnTexts } from '../state/own-texts'
+import { CHAPTER_TEXTS, type ChapterText, findReplacedOwnTexts, isOtherPlot } from '../state/own-texts'
 import { readSent } from '../state/sent'
 import { isTeamDrama } from './episode-items'
 import type { MakerOfChapter } from './maker'
@@ -224,7 +224,12 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const joined = operation ? withImageOperation(withVoices, operation) : withVoices
     merge.incoming.push(joined)
     if (!entitiesSemanticallyMatch(joined, entity)) merge.keepLocalDirtyEntityKeys.add(key)
-    if (contested.length === 0) return
+    if (contested.length === 0) {
+      const isWrittenHere = entity.entityType === 'chapter' && isWritten(own) && !isWritten(now)
+      if (isWrittenHere && isOtherPlot(asText(own.summary), asText(now.summary)))
+        merge.news.push({ kind: 'replanned', payload })
+      return
+    }
     noteConflict(entity, local, false)
     const isText = (field: string | undefined) => !field || CHAPTER_TEXTS.some((text) => text === field)
     const isKeptAsText = KEPT_AS_TEXTS.includes(entity.entityType)

@@ -10,7 +10,7 @@ import { recordWorkspaceSyncRunLog } from '../state/logs'
  * deleted with relations that were written here; passed over, since it cannot be read; published from here, and by now
  * replaced or deleted by a teammate; moved in its list, as elsewhere to another place; added here, under a number that has
  * to follow the team's; a volume that has another name here than the team gives it now; a card of a name that another one
- * has here; a card that a teammate has renamed, with both names.
+ * has here; a card that a teammate has renamed, with both names; a chapter written here, whose plot is another one by now.
  */
 const SENTENCES = {
   kept: (names) => `${names}已在别处删除；本机还有未同步的修改，因此保留下来并重新同步`,
@@ -21,13 +21,14 @@ const SENTENCES = {
   replaced: (names) => `${names}的同一处内容在别处也改过，已采用云端的版本；本机原来的内容在“同步日志”里`,
   rewritten: (names) => `${names}的正文在别处也改过，已采用云端的版本；本机原来的正文在“历史版本”里`,
   untied: (names) => `${names}已在别处删除，本机写的关系随之删除；关系的内容在“同步日志”里`,
-  superseded: (names, by) => `${names}的团队版已由${by}换成另一份；从本机发布的那一份在“历史版本”里`,
-  copied: (names, by) => `${names}已由${by}从团队云删除；正文是从本机发布的，作为“冲突副本”留在章节列表里`,
+  superseded: (names, by) => `${names}的团队版已由${by}换成另一份；原来的那一份在“历史版本”里`,
+  copied: (names, by) => `${names}已由${by}从团队云删除；本机的正文作为“冲突副本”留在章节列表里`,
   moved: (names) => `${names}的位置在别处也调整过，已采用云端的顺序；其余调整不变`,
   renumbered: (names) => `团队的集数有变，本机新增的分集随之改为${names}`,
   named: (names) => `${names}在两处都改过名；本机仍用自己的名字，队友看到的是团队版`,
   namesake: (names) => `${names}在别处也建了一张，两张都已保留；说的是同一个时，请把内容并到一张，再删去另一张`,
   renamed: (names) => `${names}已在别处改名；你写的正文里若还是原来的名字，请用编辑器的“查找”把它替换掉`,
+  replanned: (names) => `${names}的剧情在别处改过，而本机已按原来的写出正文；正文没有动，请看看两者是否还相符`,
   unread: (names) => `云端的${names}无法读取，已跳过；本机原有的内容不变，其余内容照常同步`,
 } satisfies Record<string, (names: string, by: string) => string>
 

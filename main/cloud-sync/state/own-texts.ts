@@ -1,5 +1,5 @@
-// What was published from here of a team's chapters. Whoever wrote it hears when somebody else's text takes its place, but
-// not of every correction.
+// What was published from here of a team's chapters, or by their author before they came here. Whoever wrote it hears when
+// somebody else's text takes its place, but not of every correction.
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement, upsertRow } from '@main/workspace/rows/statements'

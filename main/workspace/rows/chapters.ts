@@ -120,6 +120,7 @@ export const parallelDocumentCodec: Codec<ChapterParallelDocument> = {
       storyboardUserPrompt: document.storyboardUserPrompt,
       visualStyle: document.visualStyle,
       isEdited: document.isEdited,
+      hasOwnStyle: document.hasOwnStyle,
       sourceMark: document.sourceMark,
       sourceText: document.sourceText,
     } satisfies Record<keyof StoryboardDocumentContext, unknown>),

@@ -95,7 +95,7 @@ test('of a chapter far back that nobody has planned or summed up, its first and 
   const [first, planned] = earlierChapterSummaries
   expect(first?.preview).toMatch(/^她上了船。.*她烧了账本。$/)
   expect(first?.preview?.length).toBeLessThan(450)
-  expect(planned).toEqual({ title: '第2章', summary: '她下了船。', isPlan: true })
+  expect(planned).toEqual({ id: 'c1', title: '第2章', summary: '她下了船。', isPlan: true })
 })
 
 test('a notice to the readers is no chapter before or behind another, and 间章 is', async () => {
@@ -463,9 +463,9 @@ test('the outline so far is the whole plan of a short work alone', () => {
 
 test('an episode is known as the last where all are there that its author has ordered', () => {
   const chapters = [conflictCopyTitle('第1集'), '第1集', '第2集'].map((title) => aChapter({ id: title, title }))
-  const formOf = (id: string, wordTarget: string, more: Partial<ProjectWorkspace> = {}) => {
+  const formOf = (id: string, wordTarget: string, more: Partial<ProjectWorkspace> = {}, count = 1) => {
     const book = aWorkspace({ chapters, outlineVolumes: [aVolume({ wordTarget })], ...more })
-    return formInPlan(aProject({ projectKind: 'short-drama' }), book, id)
+    return formInPlan(aProject({ projectKind: 'short-drama' }), book, id, count)
   }
   const last = '微短剧剧本（共 2 集，这是最后一集）'
   const forms = [formOf('第2集', '2集'), formOf('第1集', '2集'), formOf('第2集', '60集')]
@@ -473,6 +473,12 @@ test('an episode is known as the last where all are there that its author has or
   // One was put in since.
   const outlineItems = ['第1集', '第2集'].map((title) => anOutlineItem({ id: title, title }))
   expect(formOf('第2集', '1集', { outlineItems })).toBe(last)
+  const ofSeveral = ['2集', '4集', '5集'].map((length) => formOf('第2集', length, {}, 3))
+  expect(ofSeveral).toEqual([
+    '微短剧剧本（共 2 集，第2集是最后一集）',
+    '微短剧剧本（共 4 集，第4集是最后一集）',
+    '微短剧剧本',
+  ])
   // A board of eighty, of which the plan has kept two.
   expect(formOf('第2集', '2集', { fusionWorkspace: aBoard(80) })).toBe(last)
 })

@@ -115,12 +115,13 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || summarize(each).summary)
   const told = related.filter(tells)
-  const plots = summarized.filter(tellsPlot).map((each) => {
+  function outlineOf(each: ChapterRecord): ChapterSummary {
     const told = summarize(each)
     const preview = told.summary ? '' : chapterWithin(textOf(each), roomOnLine(LEAST_PREVIEW))
-    return preview ? { ...told, id: each.id, preview: collapseWhitespace(preview) } : told
-  })
-  const summaries = nearestWithin(plots, plots.length, roomOnLine(SUMMARIES_ROOM))
+    return preview ? { ...told, preview: collapseWhitespace(preview) } : told
+  }
+  const plots = new Map(summarized.filter(tellsPlot).map((each) => [outlineOf(each), each.id]))
+  const summaries = nearestWithin([...plots.keys()], plots.size, roomOnLine(SUMMARIES_ROOM))
   const outlineItems = withOutcomes(planAround(chapter, presentPlan()), outcomeOf)
   // Four texts give up more than the plots take, so that the fullest request doesn't grow.
   const roomLeft = UNTOLD_PREVIEW - JSON.stringify([summaries, outlineItems]).length / 3
@@ -149,7 +150,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     outlineItems,
     outlineChapterSplit: partIndex >= 0 && split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: summaries,
+    earlierChapterSummaries: summaries.map((each) => ({ ...each, id: plots.get(each) })),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told

@@ -45,13 +45,15 @@ function plannedLength(
   return outlineVolumes.reduce((sum, volume) => sum + episodesOf(volume), 0)
 }
 
-/** With 这是最后一集, where all are there that the author has ordered. The outline of a short novel may go on. */
-export function formInPlan(project: ProjectRecord, workspace: ProjectWorkspace, chapterId: string): string {
+/** With the last one, if it is among the `count` at hand, as the author has ordered. The outline of a short novel may go on. */
+export function formInPlan(project: ProjectRecord, workspace: ProjectWorkspace, chapterId: string, count = 1): string {
   const book = chaptersOfBook(workspace.chapters)
   const isSaid = project.projectKind === 'short-drama' || workspace.fusionWorkspace
-  const isLast = isSaid && book.length === plannedLength(project, workspace) && book.at(-1)?.id === chapterId
+  const length = isSaid ? plannedLength(project, workspace) : 0
+  const isEnd = book.length <= length && length < book.length + count && book.at(-1)?.id === chapterId
   const { counter } = unitWordsOf(project.projectKind)
-  return formLabelOf(project) + (isLast ? `（共 ${book.length} ${counter}，这是最后一${counter}）` : '')
+  const last = count > 1 ? `第${length}${counter}` : '这'
+  return formLabelOf(project) + (isEnd ? `（共 ${length} ${counter}，${last}是最后一${counter}）` : '')
 }
 
 /** What a request for one chapter is told of its book, beside the chapters around it. */

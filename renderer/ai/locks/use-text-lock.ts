@@ -19,7 +19,7 @@ export function useTextLock() {
       const isRewritten = !!findActiveScriptSplitRun(({ documentId }) => documentId === beside.id)
       return isRewritten ? '正在生成拆分稿，暂为只读' : ''
     }
-    if (isTakingEdits(store.selectedProjectId, store.selectedChapterId)) return '正在写入采纳的修改，正文暂为只读'
+    if (isTakingEdits(store.selectedProjectId, store.selectedChapterId)) return '正在写入修改，正文暂为只读'
     const isConverted = isBecomingDirectorScript(store.selectedProjectId, store.selectedChapterId)
     return isConverted ? '正在转化为导演剧本，正文暂为只读' : ''
   })

@@ -1,6 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
-import { whileReadOnly } from '@renderer/store/accepted-edits'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { createKeptList } from '@renderer/store/kept-list'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
@@ -167,10 +166,9 @@ export function createProposals(store: AppStore) {
     const tried = new Set<string>()
     const next = () => pendingEditProposals.value.findLast((one) => !tried.has(one.proposalId) && isMeant(one))
     for (let proposal = next(); proposal; proposal = next()) {
-      const { proposalId, projectId, chapterId } = proposal
-      tried.add(proposalId)
+      tried.add(proposal.proposalId)
       try {
-        if (!(await whileReadOnly(projectId, chapterId, () => commit(proposal)))) continue
+        if (!(await commit(proposal))) continue
         count++
         await followAccepted(proposal)
       } catch (error) {

@@ -1,7 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { giveBack } from '../episode-item'
+import { afterDeletion, giveBack } from '../episode-item'
 import { bindOutlineItem, outlineBindingOptions, readChapterInfo, saveChapterInfo, tellItem } from './chapter-info'
 
 const outlineItems = [
@@ -19,6 +19,13 @@ it.each([
   expect(read().summary).toBe(shownAtFirst)
   saveChapterInfo(store, 'c1', { ...read(), summary: '新写', summaryTyped: true })
   expect([read().summary, store.outlineItems[0]?.summary]).toEqual(['新写', itemSummary])
+})
+
+it('offers to delete a plot with the last chapter that tells it', async () => {
+  const chapters = [bound('c1', ''), bound('c2', ''), aChapter({ id: 'c3' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  const offers = (...ids: string[]) => afterDeletion(store, ids).includes('请把节点也删除')
+  expect([offers('c2'), offers('c1', 'c2'), offers('c3')]).toEqual([false, true, false])
 })
 
 it('has an empty field for a chapter that nobody has summed up, and saves no blank', async () => {
@@ -116,12 +123,15 @@ it('gives a copy its number back only when the others may move', async () => {
     outlineItems: units.map(anOutlineItem),
   }
   const { store } = await startStore(aPayload(workspace, { projects: [aProject({ projectKind: 'short-drama' })] }))
-  saveChapterInfo(store, 'u0', { ...readChapterInfo(store, store.chapters[0]!), title: '第1集：夜城' })
-  const planned = () => store.outlineItems.map(({ title }) => title)
-  await giveBack(store, 'u0', async () => false)
-  expect(planned()).toEqual(units.map(({ title }) => title))
-  await giveBack(store, 'u0', async () => true)
-  expect(planned()).toEqual(['第1集：夜城', '第2集：旧信'])
+  for (const [mayMove, expected] of [
+    [false, units.map(({ title }) => title)],
+    [true, ['第1集：夜城', '第2集：旧信']],
+  ] as const) {
+    saveChapterInfo(store, 'u0', { ...readChapterInfo(store, store.chapters[0]!), title: '第1集：夜城' })
+    await giveBack(store, 'u0', async () => mayMove)
+    for (const episodes of [store.outlineItems, store.chapters])
+      expect(episodes.map(({ title }) => title)).toEqual(expected)
+  }
 })
 
 it('takes the outline item of a chapter along to another volume, unless the author unties it', async () => {

@@ -31,9 +31,10 @@ export function useTextFocus({ view }: Editor, hasText: () => boolean, showSough
   )
   // Deleted elsewhere. What the author goes on typing must not get into the text that is shown instead.
   watch(
-    () => store.isOpenDocumentGone,
-    (isGone) => {
-      if (!isGone) return
+    [() => store.isOpenDocumentGone, () => store.selectedProjectId],
+    ([isGone, projectId], [, formerId]) => {
+      // On the way to another work, the text is gone for a moment, too.
+      if (!isGone || projectId !== formerId) return
       wantedFrom = null
       if (!view.hasFocus()) return
       view.dom.blur()

@@ -81,9 +81,9 @@ export function useStoreEditor(
   async function followTitle(key: DocumentKey, formerTitle: string): Promise<void> {
     const { type, id } = parseDocumentKey(key)
     if (type !== 'main') return
+    await giveBack(store, id, mayMove)
     void store.followTitle(id, formerTitle)
     store.tellNamesake(id, formerTitle)
-    await giveBack(store, id, mayMove)
   }
 
   const chapterEditor = createChapterEditor({

@@ -1,5 +1,6 @@
 // What the passes of one run share. Nothing in it follows the project or the episode that is open.
 import type { AiRequest } from '@renderer/ai/client'
+import { formInPlan } from '@renderer/ai/context/place'
 import type { Series } from '@renderer/ai/series'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
 import { delay } from '@shared/async/waits'
@@ -50,8 +51,10 @@ export interface CheckJob {
 export const taskIdOf = (run: Run, { checkId, episode }: CheckJob) =>
   [run.clientTaskId, checkId, episode?.chapterId].filter(Boolean).join(':')
 
-export function sharedContextOf({ project, basis, configuration }: Run) {
+export function sharedContextOf({ store, project, basis, configuration, episodes }: Run) {
+  const book = store.getProjectWorkspace(project.id)
   return {
+    workForm: formInPlan(project, book, [...episodes.keys()].at(-1) ?? '', episodes.size),
     projectId: project.id,
     projectKind: project.projectKind,
     projectGenre: basis.projectOverview.genre || project.genre,

@@ -242,15 +242,26 @@ describe('editing', () => {
     expect(storyboardSoftCheck).toMatchObject(checkedSourceOf(now))
   })
 
-  it('renumbers the scenes of an episode whose text could not be read at first', async () => {
+  it.each([
+    ['for a moment', false],
+    ['before the page ended', true],
+  ])('renumbers the scenes of an episode whose text could not be read %s', async (_, ends) => {
     const episode = aChapter({ id: 'c3', title: '第3集：夜渡', content: '<p>3-1 夜 外 渡口</p>' })
     const books = { chapters: [aChapter(), episode] }
     const { store, host } = await startStore(aPayload(books, { projects: [aProject({ projectKind: 'short-drama' })] }))
-    host.api.readChapterFromDb.mockRejectedValueOnce(new Error('连接中断'))
-    store.updateChapter('c3', { title: '第4集：夜渡' })
-    await store.followTitle('c3', episode.title)
+    const read = host.api.readChapterFromDb.getMockImplementation()!
+    host.api.readChapterFromDb.mockRejectedValue(new Error('连接中断'))
+    for (const number of [4, 5]) {
+      const { title } = store.chapters[1]!
+      store.updateChapter('c3', { title: `第${number}集：夜渡` })
+      await store.followTitle('c3', title)
+    }
     await settle()
-    expect(host.chapter('p1', 'c3')).toMatchObject({ title: '第4集：夜渡', content: '<p>4-1 夜 外 渡口</p>' })
+    if (ends) vi.clearAllTimers()
+    else host.api.readChapterFromDb.mockImplementation(read)
+    const next = ends ? (await startStore(host.storage.payload)).host : host
+    await settle()
+    expect(next.chapter('p1', 'c3')).toMatchObject({ title: '第5集：夜渡', content: '<p>5-1 夜 外 渡口</p>' })
   })
 
   it('takes the things of nameless episodes and how the story stood along when they are renumbered by hand, the last one first', async () => {

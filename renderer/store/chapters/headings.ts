@@ -8,15 +8,24 @@ import { ofReworded } from '@shared/storyboard/present-names'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { episodeOfScenes } from '@shared/text/scene-numbers'
+import { asText, uniqueBy } from '@shared/values'
 import { withPresentTitles } from '@shared/workspace/titled-chapters'
+import { watch } from 'vue'
 import type { StoreCore } from '../core'
 import { updateById } from '../core/lists'
+import { createKeptList } from '../kept-list'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 
 const RETRY_MS = 3000
 
 type Titled = Pick<ChapterRecord, 'id' | 'title'>
+
+/** The titles that unread texts still have. A page may end before it has read them all. */
+const formerTitles = createKeptList('plotvane:former-titles', ({ id, title }) => ({
+  id: asText(id),
+  title: asText(title),
+}))
 
 export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
 
@@ -54,6 +63,7 @@ export function createChapterHeadings(
     // A browser has lost its connection. The title is saved later, too.
     if (core.ledger.cold.has(chapterKey(projectId, chapterId)))
       return void delay(RETRY_MS).then(() => carryTitle(chapterId, formerTitle))
+    formerTitles.forget(chapterId)
     const content = carryHeading(chapter.content, formerTitle, chapter.title, isAnew)
     if (content === chapter.content) return
     updateChapter(chapterId, { content }, { projectId })
@@ -72,6 +82,9 @@ export function createChapterHeadings(
     const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
     const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
     if (retitled.length === 0) return
+    const isUnread = ({ id }: Titled) => core.ledger.cold.has(chapterKey(projectId, id))
+    const unread = retitled.filter(isUnread).map(({ id, title }) => ({ id, title }))
+    if (unread.length > 0) formerTitles.keep(...uniqueBy([...formerTitles.list(), ...unread], ({ id }) => id))
     const present = new Map(retitled.map(({ id, title }) => [title, titles.get(id) ?? title]))
     core.changeProject(projectId, (held) => ({
       ...withPresentTitles(held, before),
@@ -105,6 +118,10 @@ export function createChapterHeadings(
     void followTitles(projectId, before)
     return result
   }
+
+  const goOn = () => formerTitles.list().forEach(({ id, title }) => void carryTitle(id, title))
+  core.books.onArrival(goOn)
+  watch(core.state.hasLoadedWorkspace, goOn)
 
   return { followTitle, whileTitlesChange }
 }

@@ -1,5 +1,6 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
+import { editedTo } from '@shared/storyboard/present-style'
 import { splitTitle } from '@shared/storyboard/split-notices'
 import { timeAfter } from '@shared/values'
 import type { StoreCore } from '../core'
@@ -56,9 +57,9 @@ export function createParallelDocuments(
     if (!projectId) return
     const documents = workspaces.getProjectWorkspace(projectId).chapterParallelDocuments
     const update = (held: ChapterParallelDocument) => {
-      const isEdited = held.isEdited || (changes.content !== undefined && changes.content !== held.content)
-      const told = changes.content === undefined ? held : replaced.withText(held, changes.content)
-      const changed = { ...told, isEdited, updatedAt: writtenAfter(documents, held), ...changes }
+      const { content = held.content } = changes
+      const edited = content === held.content ? held : editedTo(replaced.withText(held, content), content)
+      const changed = { ...edited, updatedAt: writtenAfter(documents, held), ...changes }
       return normalizeChapterParallelDocument({ ...changed, title: splitTitle(changed.title, changed.content) })
     }
     changeProject(projectId, (held) => ({

@@ -4,7 +4,15 @@ import { buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { startStore } from '@renderer/testing/store-fixture'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
-import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
+import {
+  aChapter,
+  aCharacter,
+  aKnowledgeDocument,
+  anOutlineItem,
+  aPayload,
+  aProject,
+  aVolume,
+} from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import {
   buildBatchRequest,
@@ -238,4 +246,24 @@ it('tells of a split chapter what each part tells, and the plan of the other as 
   const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }))
   const { outlineItems: told } = await auditMaterial(store, 'p1')
   expect(told).toMatchObject([{ summary: '遗嘱不见了。\n（原计划，正文可能已改）遗嘱是假的。' }])
+})
+
+it('tells whoever plans the last episode of a drama that it is the last', async () => {
+  const titles = ['第1集', '第2集', '第3集']
+  const outlineItems = titles.map((title) => anOutlineItem({ id: title, title }))
+  const outlineVolumes = [aVolume({ wordTarget: '3集' })]
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters: [], outlineItems, outlineVolumes }, { projects }))
+  const volume = store.outlineVolumes[0]!
+  const enhance = (at: number) => buildItemEnhanceRequest(store, store.outlineItems[at]!, store.outlineItems[at]!.id)
+  const forms = async (...requests: Promise<{ context: { workForm?: string } }>[]) =>
+    (await Promise.all(requests)).map(({ context }) => context.workForm)
+  const last = '微短剧剧本（共 3 集，第3集是最后一集）'
+  expect(await forms(enhance(1), enhance(2), buildBatchRequest(store, volume))).toEqual([
+    '微短剧剧本',
+    last,
+    '微短剧剧本',
+  ])
+  store.deleteOutlineItem('第3集')
+  expect(await forms(buildItemRequest(store, volume), buildBatchRequest(store, volume))).toEqual([last, last])
 })

@@ -2,7 +2,7 @@
 import type { AiRequest } from '@renderer/ai/client'
 import { BOOK_ROOM, bookMaterial } from '@renderer/ai/context/book'
 import { placeOfNode } from '@renderer/ai/context/node-place'
-import { placeInBook } from '@renderer/ai/context/place'
+import { formInPlan, placeInBook } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { roomOnLine } from '@renderer/ai/context/rooms'
@@ -37,6 +37,7 @@ const UNPLANNED_TEXT_LIMIT = 160
 const PREVIOUS_ITEMS = 6
 const FOLLOWING_ITEMS = 3
 const WORK_ITEMS = 12
+const NEW_ITEMS = 5
 const ROOM = { titles: 10_000, items: 20_000, cast: 30_000, book: { ...BOOK_ROOM, documents: 6000 } }
 const BEAT_POOL_RULE =
   '请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
@@ -94,7 +95,7 @@ const volumeBehind = (store: AppStore, volumeId: string) =>
 /** Where new plots of the volume are written. */
 const endOfVolume = (store: AppStore, volumeId: string) => placeOfNode(store, { id: '', volumeId, title: '' }).place
 
-function projectContext(store: AppStore, request: string, work: WorkTexts, place: Parameters<typeof bookMaterial>[3]) {
+function projectContext(store: AppStore, request: string, work: WorkTexts, place: ReturnType<typeof endOfVolume>) {
   const project = store.currentProject
   const around = [...work, ...placeInBook(store, store.authorChapterId()).work]
   const material = bookMaterial(store, store.selectedProjectId, around, { ...place, isPlan: true }, ROOM.book)
@@ -102,6 +103,7 @@ function projectContext(store: AppStore, request: string, work: WorkTexts, place
   const works = buildSelectedReferenceWorksPayload(workIds, store.referenceWorks, store.fusionWorkspace)
   return {
     ...projectBasics(project),
+    workForm: project && formInPlan(project, { ...store.currentWorkspace, ...place }, place.chapterId, NEW_ITEMS),
     dramaMode: project?.dramaMode,
     dramaLanguage: project?.dramaLanguage,
     ...material,

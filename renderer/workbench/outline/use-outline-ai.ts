@@ -32,7 +32,7 @@ export function useOutlineAi(reveal: (itemId: string) => unknown) {
     if (!count) return true
     return confirm({
       title: `${volume.title}的 ${count} 集都有集纲了，还要往后补吗？`,
-      content: `新的分集会排在“${itemsOfVolume(store.outlineItems, volume.id).at(-1)?.title}”后面（1 次 AI 调用）。要加在中间，请在节点菜单里选“在后面新增节点”。`,
+      content: `新的分集会排在“${itemsOfVolume(store.outlineItems, volume.id).at(-1)?.title}”后面（1 次 AI 调用）。要加在中间，请点“新增节点”，在标题里写上它的集号。`,
       positiveText: '往后补',
     })
   }

@@ -64,7 +64,7 @@ interface WholeEpisodeReviewContext extends EpisodeReviewContext {
   singleFindingRerun?: { finding: ShortDramaReviewFinding; userInstruction?: string }
 }
 
-export interface RangeReviewContext extends ReviewContext {
+export interface RangeReviewContext extends ReviewContext, Pick<ChapterFields, 'workForm'> {
   scopeChapters: readonly ScopeChapter[]
   /** Makes the request a synthesis: what this specialty has found in each chunk of a long range. */
   chunkReviews?: readonly RangeReview[]

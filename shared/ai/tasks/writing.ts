@@ -12,8 +12,9 @@ import type { CastContext, ChapterFields, ProjectContext, StoryContext, Task, Vo
 
 export interface ChapterSummary extends ToldPlot {
   title: string
-  /** With `preview`, of a text that nobody has summed up. */
+  /** By it, what was read of the chapter is found. */
   id?: string
+  /** Of a text that nobody has summed up. */
   preview?: string
 }
 

@@ -103,7 +103,7 @@ export const outlineBatchHandler: AiTaskHandler<'outline-batch'> = {
       ],
       spansNodes: true,
       rules: [
-        'entries 按剧情顺序给出 3 到 5 个新节点，从已有节点的结果往后写，不重复已有节点。',
+        'entries 按剧情顺序给出 3 到 5 个新节点，从已有节点的结果往后写，不重复已有节点；作品形式注明了最后一集的，到那一集为止。',
         `每一项都必须包含 ${NODE_KEYS}${titleFormat}。`,
         wordTargetRule,
         `每个${unit}的 ${summaryRule}`,

@@ -10,6 +10,7 @@ import {
   JSON_ONLY,
   lines,
   optionalBlock,
+  optionalField,
   type PromptPart,
   requirements,
 } from '@shared/ai/prompt-layout'
@@ -86,6 +87,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       lines(
         field('项目标题', context.projectTitle),
         field('项目题材', context.projectGenre),
+        optionalField('作品形式', context.workForm),
         volumesAround(context, volume),
         ...request.facts,
         jsonListField('角色参考', nearestWithin(charactersToRefer(context), 0, MAX_CAST_LENGTH)),

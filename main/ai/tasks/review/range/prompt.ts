@@ -1,6 +1,6 @@
 // The prompt of a range review. The specialties and the warm-up append to it, so it depends on nothing of theirs.
 import type { PromptInput } from '@shared/ai/handler'
-import { block, blocks, bullets, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
+import { block, blocks, bullets, lines, numbered, optionalField, withPreamble } from '@shared/ai/prompt-layout'
 import type { ScopeChapter } from '@shared/ai/tasks/review'
 import { CAUSAL_LINK_LABELS, REPAIR_STRATEGY_LABELS } from '@shared/review/range-vocabulary'
 import { REVIEW_REPAIR_ROLES, repairRoleLabel, STORY_REVIEW_CATEGORIES } from '@shared/review/vocabulary'
@@ -126,6 +126,7 @@ export function buildRangePrompt(input: RangeInput, appendix: string, form: obje
   const { context } = input
   const user = blocks(
     basisBlock('用户确认的项目审阅依据', context.reviewContextSnapshot),
+    optionalField('作品形式', context.workForm),
     block('可信审阅技能与标准', input.skillsBlock, 'short-drama-main'),
     block('范围审阅的做法', METHOD),
     block('规则编号', RULE_CODES),
