@@ -1,3 +1,4 @@
+import type { Renamed } from '../chapters/source-mark'
 import type { CanvasAssetReference } from './asset-reference'
 
 /** Whom and what one segment of a storyboard shows. */
@@ -28,6 +29,7 @@ export interface CanvasStoryboardContext {
   /** Of each segment, in seconds. A segment can name its own. */
   duration?: number
   segments?: CanvasStoryboardSegment[]
+  renamed?: Renamed
 }
 
 /** What the host hands the canvas page with an automatic storyboard. */

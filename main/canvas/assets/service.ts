@@ -78,7 +78,8 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
       const document = known.project.chapterParallelDocuments.find(({ id }) => id === documentId)
       const body = document && readStoredChapterBody(db, projectId, document.chapterId)
       if (body === undefined) return context
-      return withScriptChanges(context, document!, getPlainTextFromEditorContent(body), readRenamed(db, projectId))
+      const renamed = readRenamed(db, projectId)
+      return { ...withScriptChanges(context, document!, getPlainTextFromEditorContent(body), renamed), renamed }
     },
     resolveLocalAssetSource,
     async resolveManagedAssetReference(assetId, projectId) {
