@@ -69,6 +69,7 @@ const canvasCardSchema = z.object({
       /** Whose look has no picture, as 林晚（婚纱）. */
       usualLooks: z.array(z.string()).optional().catch(undefined),
       newLooks: z.array(z.string()).optional().catch(undefined),
+      formerStyles: z.array(z.string()).optional().catch(undefined),
       /** The storyboard has another text in its place by now, or none. */
       isReplaced: z.boolean().optional().catch(undefined),
     })

@@ -14,6 +14,8 @@ export interface CanvasStoryboardSegment {
   usualLooks?: string[]
   /** What somebody has got to wear since the storyboard was made, as 林晚（短发）, and may wear here. */
   newLooks?: string[]
+  /** Whose pictures are older than the style that the segment's words tell by now. */
+  formerStyles?: string[]
   /** The names that several assets bear, so that none was taken. */
   unclear: string[]
   /** The script is newer than the storyboard, and tells this segment otherwise or others. */

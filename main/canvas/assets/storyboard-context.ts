@@ -162,6 +162,7 @@ export function storyboardContext(
   workspace: ProjectWorkspace,
   documentId: string,
   kind?: ProjectKind,
+  drawnAt?: (source: string) => string | undefined,
 ): CanvasStoryboardContext {
   const { characters, sceneLocations, propItems, chapters, chapterParallelDocuments } = workspace
   const document = chapterParallelDocuments.find(({ id }) => id === documentId)
@@ -185,6 +186,12 @@ export function storyboardContext(
   const inEpisode = { documentId, episodeSegments: units.map(({ rawBlock }) => rawBlock) }
   const pictured = createPictureReader(index, characters, inventory, overrides, inEpisode)
   const { byEntity, lookOf, chosenOf, sourceOfLook, sourceOf, pictureOf } = pictured
+
+  const ordered = storyboardToOrder(document, workspace.visualStyleProfile)
+  const isRestyled = ordered !== storyboardToOrder(document)
+  /** One that was drawn between the storyboard and the change of style could be of either. */
+  const isOfFormerStyle = ({ assetId }: CanvasAssetReference) =>
+    isRestyled && (drawnAt?.(index.byId.get(assetId)!.source) ?? document.generatedAt) < document.generatedAt
 
   const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
   const namedLooks = new Set(readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves].map(lookOf)))
@@ -219,14 +226,16 @@ export function storyboardContext(
       })
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
+    const formerStyles = taken.filter(isOfFormerStyle).map(({ label }) => label.replace(/^.* · /, ''))
     return {
       ...{ video, people: [...cast, ...strangers], unclear, pictures: taken },
       ...(unpictured.length > 0 && { usualLooks: unpictured.map(({ name }) => name) }),
       ...(newLooks.length > 0 && { newLooks }),
+      ...(formerStyles.length > 0 && { formerStyles: [...new Set(formerStyles)] }),
       ...(all.length > taken.length && { isCut: true }),
     }
   })
-  const { videos } = parseStoryboardVideos(storyboardToOrder(document, workspace.visualStyleProfile))
+  const { videos } = parseStoryboardVideos(ordered)
   return {
     videos,
     segments,
