@@ -4,6 +4,7 @@ import { countsThrough, hasLowerNumber, numberOf, unitNumbers } from '@shared/ou
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { hasOwnName } from '@shared/text/episode-titles'
+import { stripImportedLinePrefix } from '@shared/text/headings'
 import { withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { cachedFor, groupBy, trimmedText, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { chaptersOfBook } from './conflict-copy'
@@ -169,7 +170,7 @@ export function bookOf({ chapters, outlineItems }: Book) {
       // Of one that was split, each part tells its own.
       const told = plannedRange(item) ? [] : tellersOf(item.id).map(toldOf)
       // An imported node has its first sentence for a conflict, which would be told twice.
-      const conflict = item.summary.startsWith(item.conflict) ? '' : item.conflict
+      const conflict = stripImportedLinePrefix(item.summary).startsWith(item.conflict) ? '' : item.conflict
       if (!told.some((part) => part?.summary)) return { ...item, conflict }
       const summaries = told.map((part) => (part?.summary ? toldSummary(part) : writtenText(item.summary)))
       const isPast = told.every((part) => part?.summary && !part.isPlan)

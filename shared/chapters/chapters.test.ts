@@ -217,6 +217,18 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
   ).toEqual(expected)
 })
 
+it.each([
+  ['她逃了。船没有等她。', '她逃了', ''],
+  ['- **核心事件**：她逃了。', '核心事件：她逃了', ''],
+  ['她回来了。', '她逃了', '她逃了'],
+])('beside the plot “%s”, the conflict “%s” is told as “%s”', (summary, conflict, expected) => {
+  const [item] = bookOf({ chapters: [], outlineItems: [] }).withOutcomes(
+    [anOutlineItem({ summary, conflict })],
+    () => undefined,
+  )
+  expect(item?.conflict).toBe(expected)
+})
+
 describe('deleting chapters', () => {
   const ledgerOf = (ids: string[]) =>
     Object.fromEntries(ids.map((id) => [id, buildAssetExtractionRecord({ id, title: id }, EPOCH_ISO)]))
