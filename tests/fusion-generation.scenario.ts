@@ -124,8 +124,6 @@ test('outlines and scripts are written from the board, confirmed, and go into th
   await button(page, '全部集纲').click()
   expect(await page.getByRole('textbox', { name: '从第几集' }).inputValue()).toBe('21')
   await button(dialog(page), '取消').click()
-  // A notice stays while the mouse is on it, and lies on the button.
-  await page.getByText('本集正文候选对应的').waitFor({ state: 'hidden' })
   while (await button(page, '撤销').isEnabled()) await button(page, '撤销').click()
   const drafted = await numbersWith(page, 'draft')
   expect([drafted.length, drafted[19], (await board(page)).episodes[70]?.sourceBlocks]).toEqual([30, 20, []])

@@ -97,6 +97,10 @@ test('a chapter that is set between others takes no plot, also where its author 
     '第5章 验尸 下 i3',
     '第6章：对质 i4',
   ])
+  // These are no parts of one.
+  retitle(store, 'c1', 'Chapter 1')
+  retitle(store, store.createChapter('v1'), 'Chapter 7')
+  expect(told(store.chapters).at(-1)).toBe('Chapter 7 i5')
 })
 
 test('what is cut out of a chapter and gets a name of its own tells the plot of that, unless its author says otherwise', async () => {

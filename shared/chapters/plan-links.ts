@@ -183,7 +183,7 @@ export function withTie(book: Book, chapter: ChapterRecord, outlineItemId: strin
 
 /** That of 遗嘱（下） is 遗嘱. 第5章（下） has none: its number tells whose half it is. */
 const wholeNameOf = ({ title }: Pick<Unit, 'title'>) =>
-  ownNameOf({ title: title.replace(/[\s（(·][上中下续终一二三四五六\d][)）]?$/, '') })
+  ownNameOf({ title: title.replace(/(?:\s(?=[上中下续终])|[（(·])[上中下续终一二三四五六\d][)）]?$/, '') })
 
 /**
  * Chapter id → item id, for the ties that change once this chapter has got its title. With the name of an item it tells that,
