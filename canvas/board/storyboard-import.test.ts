@@ -166,6 +166,21 @@ test('a card stays with its segment, whatever the author has made of it and wher
   expect(replaced(back.content)).toEqual([undefined, undefined, undefined])
 })
 
+test('a clip outlives a new name in its storyboard, unless somebody says the old one', () => {
+  const bring = (content: BoardContent, outputs: BoardOutputs, name: string, said: string) => {
+    const text = `## 视频编号 01\n\n人物：${name}、周屿\n周屿拦住${name}。周屿：“${said}，你下来。”`
+    const renamed = [['林晚', '林婉']] as const
+    return importStoryboard(content, outputs, { ...IMPORT, videos: parseStoryboardVideos(text).videos, renamed })
+      .content
+  }
+  const first = bring(EMPTY_BOARD, {}, '林婉', '林婉')
+  const { id } = cardOf(first)
+  const outputs = { [id]: { results: [VIDEO] } }
+  const prompt = expect.stringContaining('拦住林晚')
+  expect(bring(first, outputs, '林晚', '林婉').cards).toMatchObject([{ id, prompt }])
+  expect(bring(first, outputs, '林晚', '林晚').cards).toMatchObject([{ id, segment: { isReplaced: true } }, { prompt }])
+})
+
 test('a card that the author has removed stays away while its segment is the same', () => {
   let outputs: BoardOutputs = {}
   const bring = (content: BoardContent, ...lines: string[]) => {

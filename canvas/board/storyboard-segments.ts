@@ -1,6 +1,8 @@
 // Which card belongs to which segment of a storyboard.
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { readStoryboardVideo, wholePromptOf } from '@shared/canvas/storyboard-videos'
+import { renamer } from '@shared/chapters/source-mark'
+import { unquotedRenamed } from '@shared/storyboard/present-names'
 import type { CanvasCard } from './card'
 import { newCard, referenceTo } from './new-card'
 
@@ -9,6 +11,8 @@ export interface StoryboardSegment {
   card: CanvasCard
   /** It alone. What is fixed for the whole film stands before it on the card. */
   text: string
+  /** What makes another clip of it: no numbers, and of names only those that are said. */
+  tellingOf: (text: string) => string
 }
 
 type Segments = readonly StoryboardSegment[]
@@ -16,12 +20,13 @@ type Pairing = [cards: readonly CanvasCard[], isOf: (card: CanvasCard, segment: 
 
 export function segmentsOf(
   documentId: string,
-  { videos = [], segments: shown = [], ratio: commonRatio, duration: commonDuration }: CanvasStoryboardContext,
+  { videos = [], segments = [], renamed, ratio: commonRatio, duration: commonDuration }: CanvasStoryboardContext,
 ): StoryboardSegment[] {
+  const tellingOf = (text: string) => withoutNumbers(unquotedRenamed(text, renamer(renamed ?? [])))
   const parsed = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
   return parsed.map(({ video, title, prompt: text, look, duration = commonDuration, ratio = commonRatio }) => {
-    const entry = shown.find((segment) => segment.video === video)
-    const { pictures = [], people, usualLooks, newLooks, scriptChange } = entry ?? {}
+    const entry = segments.find((segment) => segment.video === video)
+    const { pictures = [], people, pictureNotices, scriptChange } = entry ?? {}
     const settings = {
       title: `视频 ${video}${title && ` · ${title}`}`,
       prompt: wholePromptOf({ look, prompt: text }),
@@ -29,9 +34,9 @@ export function segmentsOf(
       ratio: ratio ?? '',
       references: pictures.flatMap((asset) => referenceTo(asset) ?? []),
     }
-    const told = { people, usualLooks, newLooks, scriptChange }
+    const told = { people, pictureNotices, scriptChange }
     const segment = { documentId, video, brought: settings, duration, ratio, ...told }
-    return { card: newCard('video', { ...settings, segment, isUntouched: true }), text }
+    return { card: newCard('video', { ...settings, segment, isUntouched: true }), text, tellingOf }
   })
 }
 
@@ -44,8 +49,8 @@ const withoutNumbers = (text: string) => text.replace(/(视频(?:编号)?)[ \t]*
 export const hasPromptOf = (card: CanvasCard, next: CanvasCard) =>
   withoutNumbers(broughtBy(card)) === withoutNumbers(broughtBy(next))
 
-export function hasTextOf(card: CanvasCard, { text }: StoryboardSegment): boolean {
-  const [before, now] = [broughtBy(card), text].map(withoutNumbers)
+export function hasTextOf(card: CanvasCard, { text, tellingOf }: StoryboardSegment): boolean {
+  const [before, now] = [broughtBy(card), text].map(tellingOf)
   return before === now || (text !== '' && before!.endsWith(`\n\n${now}`))
 }
 

@@ -2,6 +2,7 @@ import type { CanvasAssetReference, CanvasCharacterAppearance } from '@shared/ca
 import { uniqueBy } from '@shared/values'
 import type { CanvasCard } from './card'
 import { type CardChoices, modesOf } from './choices'
+import { presentReferences } from './new-card'
 
 interface CharacterVoice {
   characterId: string
@@ -26,7 +27,7 @@ function speaksWith(
  * the model takes no sound beside a video, the author's video counts.
  */
 export function voicesOf(
-  { kind, references }: CanvasCard,
+  { kind, prompt, references }: CanvasCard,
   { model, mode }: CardChoices,
   assets: readonly CanvasAssetReference[],
 ): CharacterVoice[] {
@@ -35,12 +36,15 @@ export function voicesOf(
   const isMute = model?.audioVisual === false && references.some((reference) => reference.kind === 'video')
   if (kind !== 'video' || room <= 0 || isMute) return []
   const samples = assets.filter((asset) => asset.kind === 'audio' && asset.category === 'character')
-  const voices = references.flatMap(({ url }) => {
-    const { characterAppearances: shown = [] } = assets.find(({ referenceUrl }) => referenceUrl === url) ?? {}
+  const voices = presentReferences({ prompt, references }, assets).flatMap(({ url, label }) => {
+    const asset = assets.find(({ referenceUrl }) => referenceUrl === url)
+    const shown = asset?.characterAppearances ?? []
     const looks = shown.filter(({ role }) => role !== 'avatar')
     for (const look of looks.length > 0 ? looks : shown) {
-      const { characterId, characterName } = look
+      const { characterId, characterName: name } = look
       const audioUrl = samples.find((sample) => speaksWith(sample, look))?.referenceUrl
+      // A prompt may speak of somebody by a former name, as the label does.
+      const characterName = (asset?.label.split(' · ')[1] === name && label.split(' · ')[1]) || name
       if (audioUrl) return [{ characterId, characterName, imageUrl: url, audioUrl }]
     }
     return []

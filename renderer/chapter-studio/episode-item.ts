@@ -42,10 +42,12 @@ export async function giveBack(store: AppStore, chapterId: string, mayMove: Move
 /** What the question before a deletion adds: every item of a short drama gets its episode again, and no number stays free. */
 export function afterDeletion(store: AppStore, chapterIds: readonly string[]): string {
   const returns = chapterIds.some((id) => itemBehindEpisode(store, id))
+  const { tellersOf } = bookOf(store)
+  const isDeleted = ({ id }: { id: string }) => chapterIds.includes(id)
   return [
     returns && '集纲中仍有对应节点的分集会以空白分集重新出现；要彻底移除，请先删除该节点。',
     store.currentProject?.projectKind === 'novel' &&
-      store.chapters.some((chapter) => chapterIds.includes(chapter.id) && bookOf(store).itemOf(chapter)) &&
+      store.outlineItems.some(({ id }) => tellersOf(id).some(isDeleted) && tellersOf(id).every(isDeleted)) &&
       '大纲中对应的节点会留下，后面的章节会当它发生过；不要这段剧情，请把节点也删除。',
     describeMoved(store.episodesMovedWithoutEpisodes(chapterIds)),
   ]

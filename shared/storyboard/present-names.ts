@@ -20,17 +20,23 @@ export function ofReworded(document: ChapterParallelDocument, former: string, te
   }
 }
 
-const SPOKEN = /(“[^”]*”|「[^」]*」)/
+const SPOKEN = /(“[^”]*”|「[^」]*」|"[^"\n]*")/
 const DIRECTION = /([（(][^）)]*[）)])/
+
+/** All but what stands in quotation marks. */
+export const unquotedRenamed = (text: string, rename: (text: string) => string) =>
+  text
+    .split(SPOKEN)
+    .map((part, at) => (at % 2 === 1 ? part : rename(part)))
+    .join('')
 
 function unspokenRenamed(line: string, rename: (text: string) => string): string {
   const colon = dialogueColonIndex(line)
   const label = line.slice(0, Math.max(0, colon))
   const speech = isDialoguePrefix(label) || parseEpisodeSpeaker(label) ? line.slice(colon) : ''
   const head = line.slice(0, line.length - speech.length)
-  const told = head.split(SPOKEN).map((part, at) => (at % 2 === 1 ? part : rename(part)))
   const said = speech.split(DIRECTION).map((part, at) => (at % 2 === 1 ? rename(part) : part))
-  return [...told, ...said].join('')
+  return unquotedRenamed(head, rename) + said.join('')
 }
 
 /** The storyboard as of a source that calls everybody as the script does, wherever that changes no spoken word. */

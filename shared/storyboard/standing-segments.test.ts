@@ -54,8 +54,9 @@ it.each([
 it.each([
   ['a speech', '站住', '还给我'],
   ['an action', '抢走赵妈的布包', '烧了赵妈的布包'],
+  ['the place', '面馆门口', '江边'],
 ])('a segment in which the author has corrected %s as in the script is of that', (_, former, present) => {
-  const storyboard = `${STORYBOARD}\n- 黑衣人甲下车，抢走赵妈的布包`
+  const storyboard = `${STORYBOARD.replace('抢走\n', '抢走\n场景：面馆门口\n')}\n- 黑衣人甲下车，抢走赵妈的布包`
   const script = SCRIPT.replace(former, present)
   expect(standingSegments(storyboard, SCRIPT, script)).toEqual([1])
   expect(standingSegments(storyboard.replace(former, present), SCRIPT, script)).toEqual([1, 2])

@@ -1,5 +1,7 @@
 // A script was changed in part. Which segments of its storyboard stand, word for word?
+import { readScriptLine } from '@shared/screenplay/script-line'
 import { diffArrays } from 'diff'
+import { parseStoryboardPromptHeader } from './segment-header'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
 
@@ -114,6 +116,9 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
   /** The author has corrected the storyboard himself to what the script says by now. */
   function isFollowed({ from, to, start, end }: Change): boolean {
+    const [formerPlace, place] = [lines[from], written[start]].map((line = '') => readScriptLine(line).heading?.place)
+    if (formerPlace && place && lines[from]!.replace(formerPlace, () => place) === written[start])
+      return tellersAt(from).every((at) => parseStoryboardPromptHeader(blocks[at]!.block).scene === place)
     const isNew = (line: string) => !lines.some((former) => wordsOfLine(former) === wordsOfLine(line))
     const come = written.slice(start, end)
     const isTold = come.length > 0 && come.every((line) => isNew(line) && tellsVerbatim(storyboard, line))

@@ -175,6 +175,17 @@ test('characters bring their voices, as many as the model takes', () => {
   expect(voicesWith('child')).toEqual([])
   expect(voicesWith('child', 'bride')).toMatchObject([{ imageUrl: 'tidewren-asset:bride' }])
 
+  // Whoever has another name by now is called as in the prompt, with picture and voice.
+  const renamed = ASSETS.map((asset) =>
+    asset.referenceUrl?.endsWith('/lin') ? { ...asset, label: '角色 · lin' } : asset,
+  )
+  const card = newCard('video', { prompt: '姜禾回头', references: [{ ...picture('lin'), label: '角色 · 姜禾' }] })
+  const { body } = videoRequest(card, chooseFor(card, EVERYTHING), 'request', renamed)
+  expect(body).toMatchObject({
+    prompt: '姜禾回头\n\n@图片1：角色 · 姜禾',
+    characterVoiceBindings: [{ characterName: '姜禾' }],
+  })
+
   // A model that takes no sound beside a video would refuse both.
   const [model] = EVERYTHING.modelsByType.video
   const videoModes = [{ value: 'multimodal', allowedInputs: { image: 9, video: 1, audio: 1 } }]

@@ -1,7 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { giveBack } from '../episode-item'
+import { afterDeletion, giveBack } from '../episode-item'
 import { bindOutlineItem, outlineBindingOptions, readChapterInfo, saveChapterInfo, tellItem } from './chapter-info'
 
 const outlineItems = [
@@ -19,6 +19,13 @@ it.each([
   expect(read().summary).toBe(shownAtFirst)
   saveChapterInfo(store, 'c1', { ...read(), summary: '新写', summaryTyped: true })
   expect([read().summary, store.outlineItems[0]?.summary]).toEqual(['新写', itemSummary])
+})
+
+it('offers to delete a plot with the last chapter that tells it', async () => {
+  const chapters = [bound('c1', ''), bound('c2', ''), aChapter({ id: 'c3' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  const offers = (...ids: string[]) => afterDeletion(store, ids).includes('请把节点也删除')
+  expect([offers('c2'), offers('c1', 'c2'), offers('c3')]).toEqual([false, true, false])
 })
 
 it('has an empty field for a chapter that nobody has summed up, and saves no blank', async () => {
@@ -139,6 +146,10 @@ it('takes the outline item of a chapter along to another volume, unless the auth
   save('c1', { volumeId: 'v1', outlineItemId: '' })
   save('c2', { volumeId: 'v2' })
   expect(['c1', 'c2'].map((id) => chapterOf(id).outlineItemId)).toEqual(['', 'o2'])
+  expect(store.outlineItems).toMatchObject([{ volumeId: 'v2' }, { volumeId: 'v2' }])
+  // A prologue leaves the plot that it was offered.
+  save('c2', { volumeId: 'v1', title: '楔子' })
+  expect(chapterOf('c2').outlineItemId).toBe('')
   expect(store.outlineItems).toMatchObject([{ volumeId: 'v2' }, { volumeId: 'v2' }])
 })
 
