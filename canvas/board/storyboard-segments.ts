@@ -26,7 +26,7 @@ export function segmentsOf(
   const parsed = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
   return parsed.map(({ video, title, prompt: text, look, duration = commonDuration, ratio = commonRatio }) => {
     const entry = segments.find((segment) => segment.video === video)
-    const { pictures = [], people, usualLooks, newLooks, formerStyles, scriptChange } = entry ?? {}
+    const { pictures = [], people, pictureNotices, scriptChange } = entry ?? {}
     const settings = {
       title: `视频 ${video}${title && ` · ${title}`}`,
       prompt: wholePromptOf({ look, prompt: text }),
@@ -34,7 +34,7 @@ export function segmentsOf(
       ratio: ratio ?? '',
       references: pictures.flatMap((asset) => referenceTo(asset) ?? []),
     }
-    const told = { people, usualLooks, newLooks, formerStyles, scriptChange }
+    const told = { people, pictureNotices, scriptChange }
     const segment = { documentId, video, brought: settings, duration, ratio, ...told }
     return { card: newCard('video', { ...settings, segment, isUntouched: true }), text, tellingOf }
   })

@@ -347,8 +347,8 @@ it.each([
       ],
     })
     const { cards } = orderAll(workspace)
-    expect(cards.map(({ segment }) => segment?.newLooks ?? [])).toEqual([newLooks, newLooks])
-    expect(noticesOf(cards[0]!)).toHaveLength(newLooks.length)
+    const told = newLooks.map((name) => expect.stringContaining(`“${name}”比这份分镜新`))
+    expect(cards.map(noticesOf)).toEqual([told, told])
   },
 )
 

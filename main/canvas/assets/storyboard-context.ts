@@ -217,7 +217,7 @@ export function storyboardContext(
     ]
     const cast = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
     const strangers = unfiled.filter((name) => !added.some((picture) => picture.name === name))
-    const unpictured = usualLooks.filter((one) => isIn(one) && !chosenOf(one, unit.rawBlock))
+    const unpictured = usualLooks.flatMap((one) => (isIn(one) && !chosenOf(one, unit.rawBlock) ? one.name : []))
     const newLooks = shown
       .filter((one) => lookOf(one)?.isBase !== false && !chosenOf(one, unit.rawBlock))
       .flatMap(({ asset }) => {
@@ -226,12 +226,16 @@ export function storyboardContext(
       })
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
-    const formerStyles = taken.filter(isOfFormerStyle).map(({ label }) => label.replace(/^.* · /, ''))
+    const formerStyles = [...new Set(taken.filter(isOfFormerStyle).map(({ label }) => label.replace(/^.* · /, '')))]
+    const notices: [names: string[], told: string][] = [
+      [unpictured, '还没有图片，用的是平时的形象。'],
+      [newLooks, '比这份分镜新，用的仍是平时的形象。要用新形象，请换图片。'],
+      [formerStyles, '的图片是换画风之前的，提示词已经写的是新画风。'],
+    ]
     return {
       ...{ video, people: [...cast, ...strangers], unclear, pictures: taken },
-      ...(unpictured.length > 0 && { usualLooks: unpictured.map(({ name }) => name) }),
-      ...(newLooks.length > 0 && { newLooks }),
-      ...(formerStyles.length > 0 && { formerStyles: [...new Set(formerStyles)] }),
+      ...(unpictured.length > 0 && { usualLooks: unpictured }),
+      pictureNotices: notices.flatMap(([names, told]) => (names.length > 0 ? `“${names.join('”“')}”${told}` : [])),
       ...(all.length > taken.length && { isCut: true }),
     }
   })
