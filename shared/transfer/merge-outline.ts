@@ -71,12 +71,12 @@ export function mergeImportedOutline(
   })
   const file = { ...payload, outlineItems: imported }
   const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
-  const known = new Map(imported.map(({ id }) => [id, outline.outlineItems.find((item) => item.id === matches.get(id))]))
+  const twinOf = ({ id }: OutlineItem) => outline.outlineItems.find((item) => item.id === matches.get(id))
   const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes)
   const isHome = ({ volumeId }: OutlineItem) => [...homes.values()].includes(volumeId)
   const { setting, imported: importedVolumes } = placePreface(outline, payload)
   const neededVolumes = importedVolumes.filter(({ id }) => {
-    const own = imported.filter((item) => item.volumeId === id).map((item) => known.get(item.id))
+    const own = imported.filter((item) => item.volumeId === id).map(twinOf)
     // The author may have renamed it.
     const home = own.find((item) => item && !isHome(item))
     if (home && !homes.has(id)) homes.set(id, home.volumeId)

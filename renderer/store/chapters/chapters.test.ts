@@ -268,7 +268,9 @@ describe('editing', () => {
     const chapters = Array.from({ length: 8 }, (_, at) =>
       aChapter({ id: `c${at}`, title: `第${at + 1}集：夜渡${at}`, content: `<p>${at + 1}-1 夜 外 渡口</p>` }),
     )
-    const { store, host } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }))
+    const { store, host } = await startStore(
+      aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+    )
     host.api.readChapterFromDb.mockRejectedValue(new Error('连接中断'))
     for (const [at, { id, title }] of chapters.entries()) {
       store.updateChapter(id, { title: `第${at + 2}集：夜渡${at}` })
