@@ -218,6 +218,19 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
 })
 
 it.each([
+  ['written ahead', '第5章', ['第2章', '第3章', '第4章', '第5章', '第6章']],
+  ['behind plots that were dropped', '第2章', ['第2章', '第5章']],
+])('the first chapter of a volume, %s, is told what must have happened before it', (_, title, expected) => {
+  const volumeOf = (at: number) => (at < 4 ? 'v1' : 'v2')
+  const titles = ['第1章', '第2章', '第3章', '第4章', '第5章', '第6章']
+  const outlineItems = titles.map((each, at) => anOutlineItem({ id: `o${at}`, title: each, volumeId: volumeOf(at) }))
+  const written = aChapter({ id: 'c0', title: '第1章', outlineItemId: 'o0' })
+  const next = aChapter({ id: 'c4', title, outlineItemId: 'o4', volumeId: 'v2' })
+  const around = bookOf({ chapters: [written, next], outlineItems }).planAround(next)
+  expect(around.map((item) => item.title)).toEqual(expected)
+})
+
+it.each([
   ['她逃了。船没有等她。', '她逃了', ''],
   ['- **核心事件**：她逃了。', '核心事件：她逃了', ''],
   ['她回来了。', '她逃了', '她逃了'],
