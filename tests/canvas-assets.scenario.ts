@@ -1,10 +1,14 @@
 // What the canvas gets of its project: its pictures, found by name or pinyin, and addresses for them.
 
+import { utimes } from 'node:fs/promises'
+import { sourceFieldsOf } from '@shared/chapters/source-mark'
+import { toldStyle } from '@shared/storyboard/present-style'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { storedFile, writePicture } from './harness/assets'
-import { canvasPage } from './harness/canvas'
+import { chooseStyle, storedFile, writePicture } from './harness/assets'
+import { canvasPage, openCanvas } from './harness/canvas'
 import { button, shown } from './harness/home'
 import { aCheckedStoryboard } from './harness/storyboard'
 
@@ -52,4 +56,41 @@ test('an episode brings its pictures to the canvas, which finds them by their in
     .getByText(/^本地云 · .*（示例）/)
     .first()
     .waitFor({ state: 'attached' })
+})
+
+test('once the style has changed, a clip says before it is paid for whose picture is of the former one', async () => {
+  const visualStyleProfile = createBuiltInVisualStyleProfile('female-3d')
+  const visualStyle = toldStyle(visualStyleProfile)
+  const storyboard = aCheckedStoryboard(SCRIPT, 2, { chapterId: 'c1', visualStyle, ...sourceFieldsOf(SCRIPT) })
+  const content = storyboard.content.replace('</h1>', `$&<h2>视觉与连续性锁定</h2><p>画风：${visualStyle}</p>`)
+  const studio = await openStudio({
+    workspace: aPayload(
+      {
+        characters: [{ id: 'lin', name: '林晚', characterImages: [FACE] }],
+        chapters: [aChapter({ title: '第1集：重逢', content: `<p>${SCRIPT}</p>` })],
+        chapterParallelDocuments: [{ ...storyboard, content }],
+        visualStyleProfile,
+      },
+      { projects: [aProject({ projectKind: 'short-drama' })] },
+    ),
+    prepare: async (userDataDir) => utimes(await writePicture(storedFile(userDataDir, FACE), 'teal'), 0, 0),
+  })
+  const canvas = await openCanvas(studio)
+  await button(studio.page, '注入画布').press('Enter')
+  await canvas.getByText('视频 2 · 第2扇门').first().click()
+  const prompt = canvas.getByRole('textbox', { name: '提示词' })
+  await expect.poll(() => prompt.inputValue()).toContain('女频3D')
+  const notice = canvas.getByText('“林晚”的图片是换画风之前的')
+  expect(await notice.count()).toBe(0)
+
+  await studio.page.evaluate(`location.hash = '#/projects/p1/workbench/props'`)
+  await chooseStyle(studio, '生活质感仿真人')
+  await expect
+    .poll(async () => {
+      // As soon as the page has saved it.
+      await canvas.evaluate(`dispatchEvent(new Event('focus'))`)
+      return notice.count()
+    })
+    .toBe(1)
+  expect(await prompt.inputValue()).not.toContain('女频3D')
 })

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
-import { shows } from './harness/workbench'
+import { openPanel, save, shows } from './harness/workbench'
 import { waitFor } from './waits'
 
 const BATCH = 'short-drama-fusion-outline-batch'
@@ -124,8 +124,6 @@ test('outlines and scripts are written from the board, confirmed, and go into th
   await button(page, '全部集纲').click()
   expect(await page.getByRole('textbox', { name: '从第几集' }).inputValue()).toBe('21')
   await button(dialog(page), '取消').click()
-  // A notice stays while the mouse is on it, and lies on the button.
-  await page.getByText('本集正文候选对应的').waitFor({ state: 'hidden' })
   while (await button(page, '撤销').isEnabled()) await button(page, '撤销').click()
   const drafted = await numbersWith(page, 'draft')
   expect([drafted.length, drafted[19], (await board(page)).episodes[70]?.sourceBlocks]).toEqual([30, 20, []])
@@ -185,6 +183,31 @@ test('an answer lands in its own project, and after a crash only what is missing
       '"',
     )
   }
+})
+
+test('an episode that its author has planned and written between is named, and the scripts of the board go behind it', async () => {
+  const studio = await openStudio({ workspace: aPayload({}, { projects: [], workspaces: {} }) })
+  const { page } = studio
+  await openBoard(studio, '渡口十集', undefined, '10')
+  await generateOutlines(page, '1-10集')
+  await shown(page, '第1-10集集纲已生成。')
+  await openPanel(studio, '渡口十集', '集纲')
+  await button(page, '新增节点').click()
+  await field(page, '节点标题').fill('第1集：夜宴')
+  await field(page, '剧情描述').fill('仇人都在席上。')
+  await save(page)
+  await page.evaluate(`${APP_STORE}.updateChapterContent('<p>她自己写的一集</p>', ${APP_STORE}.chapters[0].id)`)
+
+  await button(page, '融合画布').click()
+  await button(group(page, '1-10集'), '选择集数生成正文').click()
+  await dialog(page).getByText('“第1集：夜宴”算你另写的。').waitFor()
+  await generateScripts(page, 1, 2)
+  await shown(page, '第1-2集正文已生成，预览后可写入正式正文。')
+  await button(episode(page, 1), '写入正文').click()
+  await shown(page, '第2集剧本已确认并写入正式正文。')
+  const texts = studio.query("SELECT title, content FROM chapters WHERE title LIKE '第1集%'")
+  expect(texts).toEqual([{ title: '第1集：夜宴', content: '<p>她自己写的一集</p>' }])
+  expect(studio.pageErrors).toEqual([])
 })
 
 test('the opening material of a novel is derived from its confirmed outlines, step by step', async () => {

@@ -77,6 +77,20 @@ test('the state is filled from the written chapters, once, and is then audited',
   expect([studio.query('SELECT id FROM knowledge_documents').length, studio.pageErrors]).toEqual([1, []])
 })
 
+test('a back-fill announces as many calls as it makes: a notice to the readers needs none', async () => {
+  const [first, notice, second] = chapters
+  const studio = await openStudio({
+    workspace: aPayload({ chapters: [first!, { ...notice!, title: '求月票' }, second!] }),
+  })
+  await openPanel(studio, '雾港来信', '故事状态')
+  await button(studio.page, '从已有章节补录状态').click()
+  await shows(studio.page, '将对 2 个已有章节逐章调用 AI')
+  studio.cloud.queueReply('*', arrivalAt(1), arrivalAt(2))
+  await save(studio.page, '开始补录')
+  await shows(studio.page, '状态补录完成：3 / 3 章成功')
+  expect(studio.cloud.requestsTo(WRITING)).toHaveLength(2)
+})
+
 test('a back-fill is shown after a reload and can be stopped, then goes on where it was, and what it had found before the host was killed stays', async () => {
   const studio = await openStudio({ workspace: aPayload({ chapters }) })
   for (const pier of [1, 2, 3, 4]) studio.cloud.queueReply('*', arrivalAt(pier))

@@ -10,17 +10,12 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { sampleAssetAnswer } from '../local-cloud/writing/sample-assets'
 import { openStudio, type Studio } from './harness'
-import { answerQuestion } from './harness/assets'
+import { answerQuestion, chooseStyle } from './harness/assets'
 import { button, field, shown } from './harness/home'
 import { card, openPanel, save, shows } from './harness/workbench'
 
 const openProps = (studio: Studio, title = '雾港来信') => openPanel(studio, title, '道具图谱')
 const orders = (studio: Studio, kind: string) => studio.cloud.requestsTo(`${IMAGE_GATEWAY_PATH}/${kind}`)
-
-async function chooseStyle({ page }: Studio, name: string): Promise<void> {
-  await page.getByRole('region', { name: '视觉风格', exact: true }).locator('.n-select').first().click()
-  await page.locator('.n-base-select-option').getByText(name).first().click()
-}
 
 async function storedProfile(studio: Studio, projectId = 'p1'): Promise<VisualStyleProfile | null | undefined> {
   const answer = await studio.call('loadWorkspaceWithBodies', undefined)

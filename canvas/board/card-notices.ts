@@ -13,14 +13,8 @@ const urlOf = ({ url }: { url: string }) => url
 export function noticesOf({ segment, references }: CanvasCard): string[] {
   if (!segment) return []
   if (segment.isReplaced) return ['分镜里这一段已改动或删去，再生成仍按原来的内容。']
-  const { scriptChange, usualLooks = [], newLooks = [], brought } = segment
+  const { scriptChange, pictureNotices = [], brought } = segment
   // Whoever has chosen other pictures since knows what they show.
   const isAsBrought = isSameValue(references.map(urlOf), brought?.references.map(urlOf))
-  return [
-    ...(scriptChange ? [OF_SCRIPT[scriptChange]] : []),
-    ...(usualLooks.length > 0 && isAsBrought ? [`“${usualLooks.join('”“')}”还没有图片，用的是平时的形象。`] : []),
-    ...(newLooks.length > 0 && isAsBrought
-      ? [`“${newLooks.join('”“')}”比这份分镜新，用的仍是平时的形象。要用新形象，请换图片。`]
-      : []),
-  ]
+  return [...(scriptChange ? [OF_SCRIPT[scriptChange]] : []), ...(isAsBrought ? pictureNotices : [])]
 }

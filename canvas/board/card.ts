@@ -66,9 +66,7 @@ const canvasCardSchema = z.object({
       /** The characters that it shows, by id. Earlier versions noted their names. */
       people: z.array(z.string()).optional(),
       scriptChange: z.enum(['here', 'elsewhere', 'gone']).optional().catch(undefined),
-      /** Whose look has no picture, as 林晚（婚纱）. */
-      usualLooks: z.array(z.string()).optional().catch(undefined),
-      newLooks: z.array(z.string()).optional().catch(undefined),
+      pictureNotices: z.array(z.string()).optional().catch(undefined),
       /** The storyboard has another text in its place by now, or none. */
       isReplaced: z.boolean().optional().catch(undefined),
     })

@@ -28,7 +28,7 @@ export function segmentsOf(
   const parsed = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
   return parsed.map(({ video, title, prompt: text, look, duration = commonDuration, ratio = commonRatio }) => {
     const entry = segments.find((segment) => segment.video === video)
-    const { pictures = [], people, usualLooks, newLooks, scriptChange } = entry ?? {}
+    const { pictures = [], people, pictureNotices, scriptChange } = entry ?? {}
     const settings = {
       title: `视频 ${video}${title && ` · ${title}`}`,
       prompt: wholePromptOf({ look, prompt: text }),
@@ -36,7 +36,7 @@ export function segmentsOf(
       ratio: ratio ?? '',
       references: pictures.flatMap((asset) => referenceTo(asset) ?? []),
     }
-    const notes = { people, usualLooks, newLooks, scriptChange }
+    const notes = { people, pictureNotices, scriptChange }
     const segment = { documentId, video, brought: settings, duration, ratio, ...notes }
     return { card: newCard('video', { ...settings, segment, isUntouched: true }), told: tell(text), toldBy }
   })

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { writeFileAtomic, writeFileAtomicSync } from '@main/support/atomic-file'
@@ -28,6 +28,15 @@ export interface AssetFiles {
   saveDataUrlToAssetSync(dataUrl: string, relativePath: string): string
   /** Moves an inline image into a file, never over another image. What is none, or cannot be written, stays. */
   migrateDataUrlImageSync(value: unknown, place: ProjectAssetPlace & { fileName: string }): string
+}
+
+/** Nothing for what is no file. A hundred of these take less time than a hundred waits for the same. */
+export function statusOfAsset(assets: AssetFiles, image: string): Stats | undefined {
+  try {
+    return statSync(assets.assetFilePathFromRelative(image))
+  } catch {
+    return undefined
+  }
 }
 
 /** Only a file of the very same size is read, so a folder of large images costs one listing. */

@@ -1,8 +1,7 @@
 // Writes the files of a new picture into its entity's folder, and answers the list that then results.
-import { statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { imageExtensionFromDataUrl } from '@main/asset-files/data-urls'
-import type { AssetFiles } from '@main/asset-files/files'
+import { type AssetFiles, statusOfAsset } from '@main/asset-files/files'
 import { buildProjectAssetRelativePath } from '@main/asset-files/paths'
 import type { CloudClient } from '@main/cloud/client'
 import { CLOUD_OUTPUT_TYPES } from '@main/cloud/images/types'
@@ -54,15 +53,6 @@ export function holdsTaskImage(images: Iterable<string>, taskId: string): boolea
   return [...images].some((image) => pattern.test(image))
 }
 
-/** Nothing for what is no file. A hundred of these take less time than a hundred waits for the same. */
-function sizeOf(assets: AssetFiles, image: string): number | undefined {
-  try {
-    return statSync(assets.assetFilePathFromRelative(image)).size
-  } catch {
-    return undefined
-  }
-}
-
 /** The list and then the new files, but for those whose bytes it has. Only files of a new one's size are read. */
 export async function dedupeProjectImagePaths(
   assets: AssetFiles,
@@ -70,7 +60,7 @@ export async function dedupeProjectImagePaths(
   written: string[],
 ): Promise<string[]> {
   const images = [...new Set([...listed, ...written])]
-  const bySize = groupBy(images, (image) => sizeOf(assets, image))
+  const bySize = groupBy(images, (image) => statusOfAsset(assets, image)?.size)
   const hashes = new Map<string, string>()
   for (const alike of bySize.values()) {
     if (alike.length < 2 || !alike.some((image) => written.includes(image))) continue

@@ -32,7 +32,8 @@ it('stays with the characters and chapters of the book when these are renamed an
 })
 
 it('forgets what a chapter has told that stays only as the copy of a deleted one, and does not ask for it', async () => {
-  const content = `<p>${'船到江心，灯灭了。'.repeat(9)}</p>`
+  const text = '船到江心，灯灭了。'.repeat(9)
+  const content = `<p>${text}</p>`
   const chapters = ['c1', 'c2', 'c3'].map((id, at) => aChapter({ id, title: `第${at + 1}章`, content }))
   const { store, load, save } = await openSeededWorkspace(aPayload({ chapters }))
   const db = await store.ensureWorkspaceDb()
@@ -50,18 +51,26 @@ it('forgets what a chapter has told that stays only as the copy of a deleted one
 })
 
 it('tells what was read of a chapter that nobody has summed up, unless it was rewritten since', async () => {
-  const content = `<p>${'船到江心，灯灭了。'.repeat(9)}</p>`
+  const text = '船到江心，灯灭了。'.repeat(9)
+  const content = `<p>${text}</p>`
   const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content }))
   const { store } = await openSeededWorkspace(aPayload({ chapters }))
   const db = await store.ensureWorkspaceDb()
-  for (const [at, text] of ['船到江心，灯灭了。'.repeat(9), '他下了船。'.repeat(20)].entries())
-    applyStateDelta(db, 'p1', at + 1, readStateDelta({ timeline: { events: ['灯灭', '船沉'] } }), { text })
+  for (const [at, read] of [text, '他下了船。'.repeat(20)].entries())
+    applyStateDelta(db, 'p1', at + 1, readStateDelta({ timeline: { events: ['灯灭', '船沉'] } }), { text: read })
   const summary = '灯没有灭'
   const planned = ['c1', 'c2'].map((id) => ({ id, summary, isPlan: true }))
   const earlier = [{ id: 'c1' }, { id: 'c2' }, { id: 'c3' }, ...planned, { id: 'c1', summary }]
   const told = withEvents(db, 'p1', earlier, buildStoryStateContext(db, 'p1'))
   const plan = '（原计划，正文可能已改）灯没有灭'
-  expect(told.map(toldSummary)).toEqual(['灯灭；船沉', '', '', `${plan}（正文里：灯灭；船沉）`, plan, summary])
+  expect(told.map(toldSummary)).toEqual([
+    '灯灭；船沉',
+    '',
+    '',
+    `${plan}（正文里：灯灭；船沉）`,
+    `${plan}（改写后的结尾：${text}）`,
+    summary,
+  ])
 })
 
 it('tells of a character under the name on her card, and also of who has no card', async () => {

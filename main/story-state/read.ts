@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { type CastMember, readCast } from '@main/workspace/cast'
+import { readStoredChapterBody } from '@main/workspace/chapters'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { highestFirst } from '@shared/ai/context-budget'
@@ -16,7 +17,9 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { asRecord, finiteNumber, type UnknownRecord } from '@shared/values'
+import { withoutAuthorNote } from '@shared/text/author-note'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { asRecord, cutText, finiteNumber, type UnknownRecord } from '@shared/values'
 import { untoldThreads } from './closed-threads'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
@@ -25,6 +28,8 @@ import { createRewrittenMarks } from './rewritten'
 import { storedList, storedTexts } from './rows'
 
 const RECENT_TIMELINE_LENGTH = 5
+/** In characters. A small line has room for little more than the plots. */
+const BESIDE_PLAN = 200
 /** Before the chapter, or in its earlier draft if later chapters go on from it. */
 const IS_PLANTED = `(planted_chapter < ? OR planted_chapter = ? AND EXISTS (
   SELECT 1 FROM json_each(iif(json_valid(clues_json), clues_json, '[]')) WHERE value ->> 'chapter' <> ?))`
@@ -92,7 +97,7 @@ const toClock = (row: Row): CountdownClock => ({
   urgency: cellText(row.urgency, 'medium'),
 })
 
-/** Chapters that nobody has summed up, with what was read of them, beside what was planned. */
+/** Chapters that nobody has summed up, with what was read of them, or beside a plot how one ends that was rewritten since. */
 export function withEvents(
   db: SqliteDatabase,
   projectId: string,
@@ -102,12 +107,19 @@ export function withEvents(
   // A few edits are told with the state.
   const rewritten = new Set<unknown>(untoldChapters.map(({ place, reason }) => reason === 'rewritten' && place))
   const read = statement(db, 'SELECT * FROM story_timeline WHERE project_id = ?').all(projectId)
-  const told = new Map(read.map((row) => [row.chapter_id, !rewritten.has(row.chapter_index) && row.events_json]))
+  const told = new Map(read.map((row) => [row.chapter_id, row]))
   return chapters.map((chapter) => {
-    const events = storedTexts(told.get(cellText(chapter.id))).join('；')
-    if (!events || (chapter.summary && !chapter.isPlan)) return chapter
-    const summary = chapter.summary ? `${toldSummary(chapter)}（正文里：${events}）` : events
-    return { ...chapter, summary, isPlan: false }
+    const id = cellText(chapter.id)
+    const { chapter_index, events_json } = told.get(id) ?? {}
+    const isRewritten = rewritten.has(chapter_index)
+    const events = isRewritten ? '' : storedTexts(events_json).join('；')
+    if (!chapter.summary) return { ...chapter, summary: events }
+    if (!chapter.isPlan || !(events || isRewritten)) return chapter
+    const text = () => withoutAuthorNote(getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id)))
+    const outcome = events
+      ? `正文里：${cutText(events, BESIDE_PLAN, '…')}`
+      : `改写后的结尾：${text().slice(-BESIDE_PLAN)}`
+    return { ...chapter, summary: `${toldSummary(chapter)}（${outcome}）`, isPlan: false }
   })
 }
 

@@ -57,9 +57,10 @@ export function createPageFlush(
     if (!problem) return true
     const button = await dialogs.message({
       type: 'warning',
-      title: '还有内容没有完成',
-      message: '现在关闭，没有保存或没有做完的内容会丢失。',
-      detail: problem,
+      title: '现在关闭吗？',
+      message: '没有保存或没有做完的内容会丢失。',
+      // It may have ended by the time that this is read.
+      detail: `按下关闭时：${problem}`,
       buttons: ['返回', '仍然关闭'],
       defaultId: 0,
       cancelId: 0,

@@ -84,4 +84,6 @@ test('whoever orders scripts reads which texts of his own count as none of them'
   expect(told()).toContain('“第1集：新分集”算你另写的')
   store.updateChapter(own, { title: '第1集：当票' })
   expect(told()).toBe('')
+  store.createOutlineItem({ title: '第1集：夜宴', summary: '仇人都在席上。' })
+  expect(told()).toContain('“第1集：夜宴”算你另写的')
 })

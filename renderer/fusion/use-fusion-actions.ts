@@ -3,8 +3,6 @@
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
-import { bookOf } from '@shared/chapters/book'
-import type { ChapterRecord } from '@shared/chapters/types'
 import {
   type BoardChange,
   changeGroup,
@@ -33,7 +31,7 @@ import { LACKS, wants } from './generation/wanted'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
-import { applyEpisodes, contestedItems, findNewItems, isDeletedThere, isInProject } from './project/outlines'
+import { applyEpisodes, contestedItems, findNewItems, isDeletedThere, isInProject, ownBeside } from './project/outlines'
 import { applyScriptToFormal } from './project/script'
 import { useFusionBoard } from './use-fusion-board'
 
@@ -149,12 +147,9 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
 
   /** Nobody else knows whether a text of his own, under another title, is one of these episodes. */
   function tellOwn(first: number, last: number): string {
-    const isOwn = (chapter: ChapterRecord) =>
-      clamp(numberOf(chapter) ?? 0, first, last) === numberOf(chapter) &&
-      store.getChapterWordCount(chapter.id) > 0 &&
-      !studio.board?.episodes.some(({ chapterId }) => chapterId === chapter.id)
-    const own = bookOf(store).unplannedChapters().filter(isOwn)
-    const titles = own.map(({ title }) => `“${title}”`).join('、')
+    const own = ownBeside(store, studio.board?.episodes ?? [])
+    const near = own.filter((unit) => clamp(numberOf(unit) ?? 0, first, last) === numberOf(unit))
+    const titles = near.map(({ title }) => `“${title}”`).join('、')
     return titles && `${titles}算你另写的。要是写的就是画布上的一集，请先改成同样的标题。`
   }
 

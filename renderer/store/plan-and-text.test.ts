@@ -83,6 +83,26 @@ test.each(['第3章（下）', '第3章 下'])(
   },
 )
 
+test('a chapter that is set between others takes no plot, also where its author has made room for its number', async () => {
+  const store = await aBook('novel', 3)
+  retitle(store, 'c3', '第4章：验尸')
+  const own = store.createChapter('v1')
+  retitle(store, own, '第3章：夜宴')
+  store.repositionChapter(own, 'up')
+  retitle(store, store.createChapter('v1'), '第5章 验尸 下')
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(2))).toEqual([
+    '第3章：夜宴 ',
+    '第4章：验尸 i3',
+    '第5章 验尸 下 i3',
+    '第6章：对质 i4',
+  ])
+  // These are no parts of one.
+  retitle(store, 'c1', 'Chapter 1')
+  retitle(store, store.createChapter('v1'), 'Chapter 7')
+  expect(told(store.chapters).at(-1)).toBe('Chapter 7 i5')
+})
+
 test('what is cut out of a chapter and gets a name of its own tells the plot of that, unless its author says otherwise', async () => {
   const store = await aBook('novel', 2)
   const partOf = (sign: string) => Array.from({ length: 40 }, (_, at) => `<p>${sign}船过了第${at}个渡口。</p>`).join('')
@@ -319,12 +339,22 @@ test('what was kept of a deleted episode has its number again once its author gi
   expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
 })
 
-test('a plot for an episode that was written without one makes no second episode', async () => {
-  const store = await aBook('short-drama', 3)
-  await store.deleteOutlineItem('i3')
-  const told = store.createOutlineItem({ title: '第3集：开棺', summary: '棺材是空的。' })
-  expect(store.chapters.filter(({ outlineItemId }) => outlineItemId === told).map(({ id }) => id)).toEqual(['c3'])
-})
+test.each([
+  ['第3集：验尸', true],
+  ['第3集', true],
+  ['第3集：开棺', false],
+])(
+  '“%s” is the plot of 第3集：验尸, which was written without one, and makes no second episode: %s',
+  async (title, isIts) => {
+    const store = await aBook('short-drama', 4)
+    await store.deleteOutlineItem('i3')
+    expect(titles(store.episodesMovedBy([{ title }]))).toEqual(isIts ? [] : ['第3集：验尸', '第4集：对质'])
+    const told = store.createOutlineItem({ title, summary: '棺材是空的。' })
+    expect(store.chapters.find(({ outlineItemId }) => outlineItemId === told)?.id === 'c3').toBe(isIts)
+    const [third, ...behind] = titles(store.chapters).slice(2)
+    expect([third, behind[0]]).toEqual(isIts ? ['第3集：验尸', '第4集：对质'] : ['第3集：开棺', '第4集：验尸'])
+  },
+)
 
 test('a plot that is added to the first group of a script leaves the episodes of the second there', async () => {
   const chapters = NAMES.map((name, at) =>

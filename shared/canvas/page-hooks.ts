@@ -12,8 +12,8 @@ export interface CanvasStoryboardSegment {
   isCut?: boolean
   /** Whose look has no picture, as 林晚（婚纱）, so that the usual one was taken. */
   usualLooks?: string[]
-  /** What somebody has got to wear since the storyboard was made, as 林晚（短发）, and may wear here. */
-  newLooks?: string[]
+  /** What the author should know of the pictures before he pays. */
+  pictureNotices?: string[]
   /** The names that several assets bear, so that none was taken. */
   unclear: string[]
   /** The script is newer than the storyboard, and tells this segment otherwise or others. */

@@ -4,6 +4,7 @@ import { countsThrough, hasLowerNumber, numberOf, unitNumbers } from '@shared/ou
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { hasOwnName } from '@shared/text/episode-titles'
+import { stripImportedLinePrefix } from '@shared/text/headings'
 import { withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { cachedFor, groupBy, trimmedText, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { chaptersOfBook } from './conflict-copy'
@@ -140,7 +141,7 @@ export function bookOf({ chapters, outlineItems }: Book) {
     return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
   }
 
-  /** Prompts print six items: those of the chapter's volume that stand around it, and at its end how the next one begins. */
+  /** Prompts print six items: those around the chapter. From the volume before its own, only what is still to be written. */
   function planAround(chapter: ChapterRecord | undefined, plan: readonly OutlineItem[] = presentPlan()) {
     if (!chapter) return plan.slice(0, 6)
     const { volumeId } = itemOf(chapter) ?? chapter
@@ -154,10 +155,9 @@ export function bookOf({ chapters, outlineItems }: Book) {
     const hasHappened = (item: OutlineItem) =>
       !nearest || chapterOf(item.id) || (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
     const behind = plan.slice(plan.findLastIndex((item) => item.volumeId === volumeId) + 1)
-    return [
-      ...items.slice(0, position).filter(hasHappened).slice(-3),
-      ...[...items.slice(position), ...behind].slice(0, 3),
-    ]
+    const ahead = plan.slice(0, nearest ? plan.findIndex((item) => item.volumeId === volumeId) : 0)
+    const before = [...ahead.filter(({ id }) => !chapterOf(id)), ...items.slice(0, position)]
+    return [...before.filter(hasHappened).slice(-3), ...[...items.slice(position), ...behind].slice(0, 3)]
   }
 
   /** Items as they have come to pass: `toldOf` says what happens in a chapter, if that is written. */
@@ -169,7 +169,7 @@ export function bookOf({ chapters, outlineItems }: Book) {
       // Of one that was split, each part tells its own.
       const told = plannedRange(item) ? [] : tellersOf(item.id).map(toldOf)
       // An imported node has its first sentence for a conflict, which would be told twice.
-      const conflict = item.summary.startsWith(item.conflict) ? '' : item.conflict
+      const conflict = stripImportedLinePrefix(item.summary).startsWith(item.conflict) ? '' : item.conflict
       if (!told.some((part) => part?.summary)) return { ...item, conflict }
       const summaries = told.map((part) => (part?.summary ? toldSummary(part) : writtenText(item.summary)))
       const isPast = told.every((part) => part?.summary && !part.isPlan)

@@ -217,6 +217,31 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
   ).toEqual(expected)
 })
 
+it.each([
+  ['written ahead', '第5章', ['第2章', '第3章', '第4章', '第5章', '第6章']],
+  ['behind plots that were dropped', '第2章', ['第2章', '第5章']],
+])('the first chapter of a volume, %s, is told what must have happened before it', (_, title, expected) => {
+  const volumeOf = (at: number) => (at < 4 ? 'v1' : 'v2')
+  const titles = ['第1章', '第2章', '第3章', '第4章', '第5章', '第6章']
+  const outlineItems = titles.map((each, at) => anOutlineItem({ id: `o${at}`, title: each, volumeId: volumeOf(at) }))
+  const written = aChapter({ id: 'c0', title: '第1章', outlineItemId: 'o0' })
+  const next = aChapter({ id: 'c4', title, outlineItemId: 'o4', volumeId: 'v2' })
+  const around = bookOf({ chapters: [written, next], outlineItems }).planAround(next)
+  expect(around.map((item) => item.title)).toEqual(expected)
+})
+
+it.each([
+  ['她逃了。船没有等她。', '她逃了', ''],
+  ['- **核心事件**：她逃了。', '核心事件：她逃了', ''],
+  ['她回来了。', '她逃了', '她逃了'],
+])('beside the plot “%s”, the conflict “%s” is told as “%s”', (summary, conflict, expected) => {
+  const [item] = bookOf({ chapters: [], outlineItems: [] }).withOutcomes(
+    [anOutlineItem({ summary, conflict })],
+    () => undefined,
+  )
+  expect(item?.conflict).toBe(expected)
+})
+
 describe('deleting chapters', () => {
   const ledgerOf = (ids: string[]) =>
     Object.fromEntries(ids.map((id) => [id, buildAssetExtractionRecord({ id, title: id }, EPOCH_ISO)]))

@@ -48,16 +48,13 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   const told = chapters.map((each) => (each.volumeId === chapter.volumeId ? byId.get(each.outlineItemId) : undefined))
   const known = new Set(told)
   const before = items.slice(0, place + 1).findLast((item) => known.has(item))
-  if (before) {
-    let at = told.lastIndexOf(before) + 1
-    // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
-    const later = new Set<OutlineItem | undefined>(items.slice(place + 1))
-    const isEarlier = (other?: ChapterRecord) => other?.volumeId === chapter.volumeId && !later.has(told[at])
-    while (isEarlier(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
-    return chapters.toSpliced(at, 0, chapter)
-  }
-  const next = items.slice(place + 1).find((item) => known.has(item))
-  return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertIntoStory(chapters, chapter)
+  const later = new Set<OutlineItem | undefined>(items.slice(place + 1))
+  if (!before && !told.some((item) => later.has(item))) return insertIntoStory(chapters, chapter)
+  let at = before ? told.lastIndexOf(before) + 1 : chapters.findIndex(ofVolume(chapter.volumeId))
+  // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
+  const isEarlier = (other?: ChapterRecord) => other?.volumeId === chapter.volumeId && !later.has(told[at])
+  while (isEarlier(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
+  return chapters.toSpliced(at, 0, chapter)
 }
 
 interface ItemChange {

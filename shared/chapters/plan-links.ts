@@ -99,11 +99,7 @@ export function linkNewcomers<Held extends Plan>(
   isTyped = false,
 ): Held {
   const isOther = (chapter: ChapterRecord, item: Unit) =>
-    isTyped &&
-    context.projectKind === 'novel' &&
-    !chapter.outlineItemId &&
-    !plannedRange(item) &&
-    haveTwoNames(chapter, item)
+    isTyped && !chapter.outlineItemId && !plannedRange(item) && haveTwoNames(chapter, item)
   const { itemOf, chapterOf } = bookOf(book)
   const present = chaptersOfBook(book.chapters)
   const isFree = (chapter: ChapterRecord) => {
@@ -186,14 +182,14 @@ export function withTie(book: Book, chapter: ChapterRecord, outlineItemId: strin
 }
 
 /** That of 遗嘱（下） is 遗嘱. 第5章（下） has none: its number tells whose half it is. */
-const wholeNameOf = (unit: Pick<Unit, 'title'>) =>
-  ownNameOf(unit).replace(/(?:^(?=[上中下])|[(·])[上中下续终一二三四五六\d]\)?$/, '')
+const wholeNameOf = ({ title }: Pick<Unit, 'title'>) =>
+  ownNameOf({ title: title.replace(/(?:\s(?=[上中下续终])|[（(·])[上中下续终一二三四五六\d][)）]?$/, '') })
 
 /**
  * Chapter id → item id, for the ties that change once this chapter has got its title. With the name of an item it tells that,
  * and whoever told it under another name gives it up: it was only the next one of the plan when that chapter was made. Half
  * of a chapter tells what the other half does. While nobody has gone on with the plan behind it, a prologue or a notice to the
- * readers tells nothing of that, nor does what is put between others, with the number of one of them. No other title says
+ * readers tells nothing of that, nor does what is put between others, by its number. No other title says
  * anything.
  */
 export function tiesByName(book: Plan, chapterId: string, formerTitle: string): Map<string, string> {
@@ -228,8 +224,11 @@ export function tiesByName(book: Plan, chapterId: string, formerTitle: string): 
   const next = told && book.outlineItems[book.outlineItems.indexOf(told) + 1]
   if (!told || (next && tellersOf(next.id, chapterId).length > 0)) return new Map()
   const { isNotice, isSideStory } = createAsideTests(others.map(({ title }) => title))
-  // Ten that are planned together may become eleven.
-  const isBetween = () => number !== unitNumberOf(formerTitle) && !plannedRange(told) && others.some(hasItsNumber)
+  // Ten that are planned together may become eleven. The author may have made room by hand before.
+  const isBetween = () =>
+    number !== unitNumberOf(formerTitle) &&
+    !plannedRange(told) &&
+    others.some((other) => other.volumeId === chapter.volumeId && numberOf(other)! >= number!)
   const isAside = ({ title }: Unit) =>
     isNotice(title) || isSideStory(title) || (isNamedUnit(title) && !isClosingUnit(title))
   return new Map((number ? isBetween() : isAside(chapter)) ? [[chapterId, '']] : [])

@@ -10,3 +10,8 @@ test.each([
   const renamed = [['林晚', '苏晚']] as const
   expect(followerOfNames(from, now, renamed)?.(from.replace('推门', '把门推开'))).toBe(version)
 })
+
+test('a name in letters is followed as a whole word', () => {
+  const follow = followerOfNames('Sam waits.', 'Max waits.', [['Max', 'Sam']])
+  expect(follow?.('Same night. SAM和Sam都在等。')).toBe('Same night. MAX和Max都在等。')
+})

@@ -1,5 +1,6 @@
 // A storyboard repeats how the project looked when it was made. Whoever orders from it is told how it looks now.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { anyOf } from '@shared/text/search'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { describeMedium, mediumOf } from '@shared/visual-style/style-prompts'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
@@ -35,10 +36,11 @@ export function storyboardToOrder(document: ChapterParallelDocument, profile?: V
   const text = getScriptSplitTextFromEditorContent(document.content)
   const now = toldStyle(profile)
   if (told === undefined || !now || told === now) return text
-  const present = partsOf(now)
+  const [former, present] = [told, now].map((style) => [style, ...partsOf(style)]) as [string[], string[]]
+  const named = new RegExp(anyOf(former.filter(Boolean)) || '(?!)', 'g')
   const locks = markdownSection(text, LOCK_SECTION)
   const presentLocks = locks.replace(STYLE_LINE, (_, label: string, look: string) => {
-    const restyled = partsOf(told).reduce((line, part, at) => line.replaceAll(part, () => present[at]!), look)
+    const restyled = look.replace(named, (part) => present[former.indexOf(part)]!)
     // The model may have called it by other words.
     return label + (hasOwnStyle || restyled !== look ? restyled : now)
   })

@@ -35,7 +35,7 @@ const WORDS = {
 } satisfies Record<ProjectKind, unknown>
 
 const CONFLICT_LINE =
-  /^[【[]?(?:(?:本[章集])?(?:(?:核心|主要)?冲突|主事件)|主线事件|conflict)(?:[】\]]\s*[：:]?|\s*[：:])\s*(.+)$/i
+  /^[【[]?(?:(?:本[章集])?(?:(?:核心|主要)?冲突(?:点|[/／与和]转折)?|主事件)|主线事件|conflict)(?:[】\]]\s*[：:]?|\s*[：:])\s*(.+)$/i
 
 /** The conflict that a text names as such. */
 export function findLabelledConflict(content: string): string | undefined {

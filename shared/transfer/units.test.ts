@@ -414,7 +414,7 @@ test.each(['EP01-1 渡口\n她走了。\nEP01-2 江上\n雨停。', '她听 EP01
   },
 )
 
-test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '【核心冲突】师徒反目'])(
+test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '- **冲突/转折**：师徒反目', '【核心冲突】师徒反目'])(
   'a conflict is labelled by %s',
   (line) => {
     expect(findLabelledConflict(`他回来了。\n${line}\n剧情：他走了。`)).toBe('师徒反目')

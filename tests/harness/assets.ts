@@ -66,3 +66,9 @@ export async function closeDialog(page: Page, name: string): Promise<void> {
   await dialog.getByRole('button', { name: '关闭', exact: true }).first().click()
   await dialog.waitFor({ state: 'hidden' })
 }
+
+/** In a panel whose head shows the style of the project. */
+export async function chooseStyle({ page }: Pick<Studio, 'page'>, name: string): Promise<void> {
+  await page.getByRole('region', { name: '视觉风格', exact: true }).locator('.n-select').first().click()
+  await page.locator('.n-base-select-option').getByText(name).first().click()
+}

@@ -1,4 +1,4 @@
-import type { AssetFiles } from '@main/asset-files/files'
+import { type AssetFiles, statusOfAsset } from '@main/asset-files/files'
 import type { CanvasAssets } from '@main/canvas/session/assets'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { readRenamed } from '@main/workspace/cast'
@@ -42,6 +42,7 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
     const kind = snapshot?.projects.find(({ id }) => id === projectId)?.projectKind
     return project && { project, kind, index: managedAssetIndexForProject(projectId, project) }
   }
+  const drawnAt = (source: string) => statusOfAsset(assets, source)?.mtime.toISOString()
   const sourceOf = (projectId: string, assetId: string) => readIndex(projectId)?.index.byId.get(assetId)?.source
 
   async function resolveLocalAssetSource(assetId: string, projectId: string) {
@@ -74,7 +75,7 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
       const db = await workspace.ensureWorkspaceDb()
       const known = readIndex(projectId)
       if (!known) return {}
-      const context = storyboardContext(known.index, known.project, documentId, known.kind)
+      const context = storyboardContext(known.index, known.project, documentId, known.kind, drawnAt)
       const document = known.project.chapterParallelDocuments.find(({ id }) => id === documentId)
       const body = document && readStoredChapterBody(db, projectId, document.chapterId)
       if (body === undefined) return context

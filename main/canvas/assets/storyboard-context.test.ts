@@ -1,10 +1,13 @@
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { cloneCharacters } from '@shared/characters/normalize'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { toldStyle } from '@shared/storyboard/present-style'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { aChapter, aWorkspace } from '@shared/testing/builders'
+import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, it } from 'vitest'
 import { videoRequest } from '../../../canvas/backend/runs/requests'
@@ -36,9 +39,9 @@ const storyboardOf = (...segments: string[]) => ({
 })
 
 /** The cards that the storyboard brings to the canvas, each with the pictures that its order sends. */
-function orderAll(workspace: ProjectWorkspace) {
+function orderAll(workspace: ProjectWorkspace, drawnAt?: (source: string) => string | undefined) {
   const index = createManagedAssetIndexes()('p1', workspace)
-  const context = storyboardContext(index, workspace, 'd1')
+  const context = storyboardContext(index, workspace, 'd1', 'short-drama', drawnAt)
   const { videos } = parseStoryboardVideos(workspace.chapterParallelDocuments[0]!.content)
   const episodeAssets = managedAssetsForChapter(index, workspace, 'c1', '')
   const source = { projectId: 'p1', chapterId: 'c1', documentId: 'd1' }
@@ -344,7 +347,33 @@ it.each([
       ],
     })
     const { cards } = orderAll(workspace)
-    expect(cards.map(({ segment }) => segment?.newLooks ?? [])).toEqual([newLooks, newLooks])
-    expect(noticesOf(cards[0]!)).toHaveLength(newLooks.length)
+    const told = newLooks.map((name) => expect.stringContaining(`“${name}”比这份分镜新`))
+    expect(cards.map(noticesOf)).toEqual([told, told])
   },
 )
+
+it('says whose pictures are older than the style that a clip is ordered in, as far as that is known', () => {
+  const [former, present] = (['female-3d', 'nichuan'] as const).map(createBuiltInVisualStyleProfile)
+  const segment = '## 视频编号 01｜仓库\n- 人物：林晚、周屿、苏然\n- 场景：码头'
+  const drawn: Record<string, string> = { lin: '2026-01-01', zhou: '2026-01-20', pier: '2026-01-02' }
+  function noticesIn(visualStyleProfile?: VisualStyleProfile) {
+    const person = (id: string, name: string) => ({ id, name, characterImages: [image(id)] })
+    const workspace = aWorkspace({
+      characters: [person('lin', '林晚'), person('zhou', '周屿'), person('su', '苏然')],
+      sceneLocations: [{ id: 'pier', name: '码头', sceneImages: [image('pier')] }],
+      visualStyleProfile,
+      chapterParallelDocuments: [
+        {
+          ...storyboardOf(`## 视觉与连续性锁定\n- 画风：${toldStyle(former)}`, segment),
+          ...{ visualStyle: toldStyle(former), generatedAt: '2026-01-15' },
+        },
+      ],
+    })
+    const { cards } = orderAll(workspace, (source) => drawn[/(\w+)\.png$/.exec(source)?.[1] ?? ''])
+    const [card] = cards
+    expect(noticesOf({ ...card!, references: card!.references.slice(1) })).toEqual([])
+    return noticesOf(card!)
+  }
+  expect(noticesIn(former)).toEqual([])
+  expect(noticesIn(present)).toEqual(['“林晚”“码头”的图片是换画风之前的，提示词已经写的是新画风。'])
+})

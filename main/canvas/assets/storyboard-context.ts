@@ -162,6 +162,7 @@ export function storyboardContext(
   workspace: ProjectWorkspace,
   documentId: string,
   kind?: ProjectKind,
+  drawnAt?: (source: string) => string | undefined,
 ): CanvasStoryboardContext {
   const { characters, sceneLocations, propItems, chapters, chapterParallelDocuments } = workspace
   const document = chapterParallelDocuments.find(({ id }) => id === documentId)
@@ -185,6 +186,12 @@ export function storyboardContext(
   const inEpisode = { documentId, episodeSegments: units.map(({ rawBlock }) => rawBlock) }
   const pictured = createPictureReader(index, characters, inventory, overrides, inEpisode)
   const { byEntity, lookOf, chosenOf, sourceOfLook, sourceOf, pictureOf } = pictured
+
+  const ordered = storyboardToOrder(document, workspace.visualStyleProfile)
+  const isRestyled = ordered !== storyboardToOrder(document)
+  /** One that was drawn between the storyboard and the change of style could be of either. */
+  const isOfFormerStyle = ({ assetId }: CanvasAssetReference) =>
+    isRestyled && (drawnAt?.(index.byId.get(assetId)!.source) ?? document.generatedAt) < document.generatedAt
 
   const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
   const namedLooks = new Set(readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves].map(lookOf)))
@@ -210,7 +217,7 @@ export function storyboardContext(
     ]
     const cast = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
     const strangers = unfiled.filter((name) => !added.some((picture) => picture.name === name))
-    const unpictured = usualLooks.filter((one) => isIn(one) && !chosenOf(one, unit.rawBlock))
+    const unpictured = usualLooks.flatMap((one) => (isIn(one) && !chosenOf(one, unit.rawBlock) ? one.name : []))
     const newLooks = shown
       .filter((one) => lookOf(one)?.isBase !== false && !chosenOf(one, unit.rawBlock))
       .flatMap(({ asset }) => {
@@ -219,14 +226,20 @@ export function storyboardContext(
       })
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
+    const formerStyles = [...new Set(taken.filter(isOfFormerStyle).map(({ label }) => label.replace(/^.* · /, '')))]
+    const notices: [names: string[], told: string][] = [
+      [unpictured, '还没有图片，用的是平时的形象。'],
+      [newLooks, '比这份分镜新，用的仍是平时的形象。要用新形象，请换图片。'],
+      [formerStyles, '的图片是换画风之前的，提示词已经写的是新画风。'],
+    ]
     return {
       ...{ video, people: [...cast, ...strangers], unclear, pictures: taken },
-      ...(unpictured.length > 0 && { usualLooks: unpictured.map(({ name }) => name) }),
-      ...(newLooks.length > 0 && { newLooks }),
+      ...(unpictured.length > 0 && { usualLooks: unpictured }),
+      pictureNotices: notices.flatMap(([names, told]) => (names.length > 0 ? `“${names.join('”“')}”${told}` : [])),
       ...(all.length > taken.length && { isCut: true }),
     }
   })
-  const { videos } = parseStoryboardVideos(storyboardToOrder(document, workspace.visualStyleProfile))
+  const { videos } = parseStoryboardVideos(ordered)
   return {
     videos,
     segments,

@@ -45,12 +45,7 @@ async function takeProject(context: CloudSyncContext, project: CloudProjectRecor
   const { cloudProjectId, localProjectId, ownerType } = project
   const changes = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
   const { listOrder, volumeTitles } = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId) ?? {}
-  const makerOf = await readMakers(
-    context,
-    await workspace.ensureWorkspaceDb(),
-    { ...project, cloudRevision: 0 },
-    changes,
-  )
+  const makerOf = await readMakers(context, await workspace.ensureWorkspaceDb(), project, 0, changes)
   return workspace.writeRecords((db) => {
     // It may have been deleted here before; as long as that stands, no save would keep it.
     statement(db, 'DELETE FROM deleted_local_projects WHERE id = ?').run(localProjectId)
@@ -75,8 +70,8 @@ async function takeProject(context: CloudSyncContext, project: CloudProjectRecor
     if (listOrder) noteListOrderOfCloud(db, localProjectId, listOrder)
     keepOrphans(db, skipped)
     // Whoever goes on at a new computer has published from another.
-    const isOwn = ({ entityId }: WorkspaceCloudEntity) => makerOf?.(entityId)?.isAuthor
-    notePublishedBook(db, localProjectId, entities.filter(isOwn))
+    const own = entities.filter(({ entityId }) => makerOf?.(entityId)?.isAuthor)
+    notePublishedBook(db, localProjectId, own)
     if (!selectRow(db, TABLES.projects, { id: localProjectId }))
       throw new Error('云端作品没有传完整，没有打开。请上传它的队友再同步一次')
     const deleted = new Set(entities.filter((entity) => entity.deleted).map(entityKey))

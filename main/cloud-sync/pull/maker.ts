@@ -2,9 +2,8 @@
 // published from here.
 import { logWarning } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
-import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import type { CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
+import type { CloudProjectRecord, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
 import { asList, asRecord, trimmedList, trimmedText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 import { readSyncRow } from '../state/dirty'
@@ -16,11 +15,6 @@ interface Maker {
   name: string
 }
 
-type KnownProject = Pick<
-  WorkspaceCloudProjectBinding,
-  'cloudProjectId' | 'cloudRevision' | 'localProjectId' | 'ownerType'
->
-
 /** Who made the newest revision of a chapter. Nobody where the cloud does not tell. */
 export type MakerOfChapter = (chapterId: string) => Maker | undefined
 
@@ -28,21 +22,23 @@ export type MakerOfChapter = (chapterId: string) => Maker | undefined
 export async function readMakers(
   { client, cloud }: Pick<CloudSyncContext, 'client' | 'cloud'>,
   db: SqliteDatabase,
-  { cloudProjectId, cloudRevision, localProjectId, ownerType }: KnownProject,
+  project: Pick<CloudProjectRecord, 'cloudProjectId' | 'localProjectId' | 'ownerType'>,
+  since: number,
   { entities }: CloudWorkspaceProjectChanges,
 ): Promise<MakerOfChapter | undefined> {
+  const { cloudProjectId, localProjectId, ownerType } = project
   if (ownerType !== 'team') return undefined
   const own = readPublishersChapters(db, localProjectId)
   const isNews = (entity: WorkspaceCloudEntity) =>
     entity.entityType === 'chapter' &&
     own.has(entity.entityId) &&
     readSyncRow(db, localProjectId, entity)?.lastRemoteHash !== entity.payloadHash
-  if (cloudRevision > 0 && !entities.some(isNews)) return undefined
+  if (since > 0 && !entities.some(isNews)) return undefined
   try {
     const { histories } = await client.fetchCloudWorkspaceProjectHistories({ cloudProjectId, ownerType })
     const made = asList(histories)
       .map(asRecord)
-      .filter(({ revision }) => Number(revision) > cloudRevision)
+      .filter(({ revision }) => Number(revision) > since)
       .toSorted((a, b) => Number(b.revision) - Number(a.revision))
     const untold = made.filter(({ chapterIds }) => !chapterIds)
     const { user } = (await cloud.getDuskmerePublicSession()) ?? {}

@@ -310,7 +310,7 @@ export async function pullCloudChangesForBoundProject(
     return pullCloudChangesForBoundProject(context, cloudProjectId)
   }
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
-  const makerOf = await readMakers(context, db, binding, changes)
+  const makerOf = await readMakers(context, db, binding, binding.cloudRevision, changes)
   const deletesChapter = changes.entities.some(({ entityType, deleted }) => deleted && entityType === 'chapter')
   const workedChapterIds = deletesChapter ? await workspace.steps.readWorkedChapters(binding.localProjectId) : []
   const { result } = await workspace.writeRecords((current) =>

@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { isTakingEdits } from '@renderer/store/accepted-edits'
+import { changedTexts } from '@renderer/store/changed-texts'
 import { isBecomingDirectorScript } from '@renderer/store/director-script-runs'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'
@@ -19,7 +19,7 @@ export function useTextLock() {
       const isRewritten = !!findActiveScriptSplitRun(({ documentId }) => documentId === beside.id)
       return isRewritten ? '正在生成拆分稿，暂为只读' : ''
     }
-    if (isTakingEdits(store.selectedProjectId, store.selectedChapterId)) return '正在写入修改，正文暂为只读'
+    if (changedTexts.has(store.selectedChapterId)) return '正在写入修改，正文暂为只读'
     const isConverted = isBecomingDirectorScript(store.selectedProjectId, store.selectedChapterId)
     return isConverted ? '正在转化为导演剧本，正文暂为只读' : ''
   })

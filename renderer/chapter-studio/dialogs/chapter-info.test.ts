@@ -147,6 +147,10 @@ it('takes the outline item of a chapter along to another volume, unless the auth
   save('c2', { volumeId: 'v2' })
   expect(['c1', 'c2'].map((id) => chapterOf(id).outlineItemId)).toEqual(['', 'o2'])
   expect(store.outlineItems).toMatchObject([{ volumeId: 'v2' }, { volumeId: 'v2' }])
+  // A prologue leaves the plot that it was offered.
+  save('c2', { volumeId: 'v1', title: '楔子' })
+  expect(chapterOf('c2').outlineItemId).toBe('')
+  expect(store.outlineItems).toMatchObject([{ volumeId: 'v2' }, { volumeId: 'v2' }])
 })
 
 it.each(['', '<p>正文</p>'])('moves an episode with the text %j to another group for good', async (content) => {

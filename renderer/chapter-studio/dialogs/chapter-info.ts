@@ -112,9 +112,10 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   void store.followTitle(chapterId, held.title)
   if (!isBoundAnew) store.tellNamesake(chapterId, held.title)
   if (isNewSummary) void noteSourceOfSummary(store, chapterId, summary.trim())
-  if (store.currentProject?.projectKind === 'short-drama') carryEditToItem(store, chapterId, moved)
-  else if (moved) store.updateOutlineItem(moved.id, { volumeId: fields.volumeId })
   const saved = store.chapters.find(({ id }) => id === chapterId)
+  if (store.currentProject?.projectKind === 'short-drama') carryEditToItem(store, chapterId, moved)
+  // Its new title may say that it tells something else.
+  else if (moved && saved?.outlineItemId === moved.id) store.updateOutlineItem(moved.id, { volumeId: saved.volumeId })
   const item = isNewSummary && saved && bookOf(store).ownItemOf(saved)
   if (item) store.updateOutlineItem(item.id, { summary })
 }

@@ -3,6 +3,7 @@ import { payerChanges } from '@renderer/store/account-resets'
 import { startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/adaptation/characters'
 import type { AiTaskPayload } from '@shared/ai/types'
+import { bookOf } from '@shared/chapters/book'
 import { changeEpisode, changeGroup, findEpisode } from '@shared/fusion/board'
 import { editOutline } from '@shared/fusion/edits'
 import { addSingleSource, placeAdaptationCard } from '@shared/fusion/placement'
@@ -557,6 +558,10 @@ test('what stands in the project in the place of an episode is told, counted and
     [own, '第1集：空船', '作者写的集纲'],
     [named, '第2集：沉船夜', '过江。'],
   ])
+  // A text has its new outline, whatever that is called.
+  await outlines.generateSingleEpisode(3, '')
+  sync([3])
+  expect(bookOf(store).chapterOf(slot(3)!.outlineItemId)?.id).toBe(written)
   // Another outline replaces the author's own only when he says so.
   await outlines.generateSingleEpisode(1, '')
   expect(contestedItems(store, [slot(1)!])).toHaveLength(1)
@@ -593,6 +598,28 @@ test.each([
     isOwn ? [title, '第4集：甲3', '第5集：甲4'] : [title, '第4集：甲4'],
   )
   expect([store.chapters[2]?.content, slot(3)?.chapterId === own]).toEqual([text, !isOwn])
+})
+
+test.each([
+  ['a text and no plot', '', '她自己写的一集'],
+  ['a text and a plot', '仇人都在席上。', '她自己写的一集'],
+  ['a plot and no text', '仇人都在席上。', ''],
+])('an own node with %s keeps no script that was ordered from its place', async (_, summary, text) => {
+  const { store, studio, write, put, scripts, asked, told } = await openBoard()
+  for (const number of [1, 2, 3])
+    put(number, { draft: aDraft({ title: `第${number}集：甲${number}`, summary: '过江。' }) })
+  const own = store.createOutlineItem({ title: '第1集：夜宴', summary })
+  store.updateChapterContent(text, bookOf(store).chapterOf(own)!.id)
+  await scripts.generateSelectedEpisodeRange(1, 3)
+  expect(asked.map(([, number]) => number)).toEqual([1, 2, 3])
+  for (const number of [2, 1, 3]) await write(number)
+  const titles = ['第1集：夜宴', '第2集：甲1', '第3集：甲2', '第4集：甲3']
+  expect([store.outlineItems, store.chapters].map((units) => units.map(({ title }) => title))).toEqual([titles, titles])
+  expect(bookOf(store).chapterOf(own)?.content).toBe(text)
+  expect([told.at(-1), studio.board?.episodes.filter(({ appliedAt }) => appliedAt).length]).toEqual([
+    '第4集剧本已确认并写入正式正文。',
+    3,
+  ])
 })
 
 test('a group is ready to be confirmed once it has all its outlines', async () => {

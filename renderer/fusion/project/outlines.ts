@@ -116,27 +116,34 @@ function countFrom(store: AppStore, neighbours: readonly FusionEpisodeSlot[], ep
   return undefined
 }
 
+/** What the author has put beside these episodes. Nobody else knows whether it tells one that the board has planned. */
+export function ownBeside(store: AppStore, episodes: readonly FusionEpisodeSlot[]) {
+  const known = new Set(episodes.flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]))
+  const isBegun = ({ id, title }: ChapterRecord) => hasOwnName(title) || store.getChapterWordCount(id) > 0
+  const begun = bookOf(store).unplannedChapters().filter(isBegun)
+  return [...store.outlineItems, ...begun].filter(({ id }) => !known.has(id))
+}
+
 /**
- * Numbers count on from the episode before, and from what the author has put behind that. One that returns, wherever others were
- * inserted or have moved up meanwhile, fits before the next, which makes room in a drama.
+ * Numbers count on from the episode before, and from what the author has put behind that: an outline gives way to his own, a
+ * script stands behind it. One that returns, wherever others were inserted or have moved up meanwhile, fits before the next,
+ * which makes room in a drama.
  */
 function findPlace(store: AppStore, { episodes, projectKind }: FusionWorkspaceState, episodeNumber: number) {
-  const { chapterId } = episodes.find((episode) => episode.episodeNumber === episodeNumber) ?? {}
-  const isOwn = ({ id, title }: ChapterRecord) =>
-    id !== chapterId && (hasOwnName(title) || store.getChapterWordCount(id) > 0)
-  const own = projectKind === 'novel' ? [] : unitNumbers(bookOf(store).unplannedChapters().filter(isOwn))
+  const at = episodes.findIndex((episode) => episode.episodeNumber === episodeNumber)
+  const placed = episodes.filter((episode, index) => index === at || isInProject(store, episode))
+  const isPassed = (unit: object) => projectKind !== 'novel' && (episodes[at]?.scriptDraft || 'outlineItemId' in unit)
+  const own = unitNumbers(ownBeside(store, placed).filter(isPassed))
   const takerOf = (number: number) => store.outlineItems.find(({ title }) => unitNumberOf(title) === number)
-  const earlier = episodes.filter((episode) => episode.episodeNumber < episodeNumber).reverse()
-  const later = episodes.filter((episode) => episode.episodeNumber > episodeNumber)
-  const before = countFrom(store, earlier, episodeNumber)
+  const before = countFrom(store, episodes.slice(0, at).reverse(), episodeNumber)
   let number = before?.number ?? episodeNumber
   while (own.includes(number)) number++
-  const next = before && countFrom(store, later, episodeNumber)
   const taken = takerOf(number)
-  const isFree = next && next.number > number && !takerOf(next.number)
-  if (taken && isFree) return { number: next.number }
+  const isOfBoard = episodes.some(({ outlineItemId }) => outlineItemId === taken?.id)
+  const next = before || isOfBoard ? countFrom(store, episodes.slice(at + 1), episodeNumber) : undefined
+  if (taken && next && next.number > number && !takerOf(next.number)) return { number: next.number }
   const room = projectKind === 'short-drama' && taken && next && unitNumberOf(next.item.title)
-  return room && room >= number ? { number: room } : { number, taken }
+  return room && room >= number ? { number: room } : { number, taken, isOfBoard }
 }
 
 /** The items that applying these episodes would add. */
@@ -164,19 +171,19 @@ export function applyEpisodeToFormal(
   const item = formalItem(store, episode)
   let { outlineItemId, written } = episode
   if (!item) {
-    const { number, taken } = findPlace(store, board, episodeNumber)
+    const { number, taken, isOfBoard } = findPlace(store, board, episodeNumber)
     if (taken) {
-      const isOwn = board.episodes.some((other) => other.outlineItemId === taken.id)
-      const reason = isOwn ? '大纲节点，已跳过。' : '未关联的大纲节点，已跳过以避免覆盖。'
+      const reason = isOfBoard ? '大纲节点，已跳过。' : '未关联的大纲节点，已跳过以避免覆盖。'
       warn(`第${number}${unit}已有${reason}请先在大纲中调整${unit}号，再同步画布的第${episodeNumber}${unit}。`)
       return undefined
     }
     const group = resolveFusionGroup(board, episodeNumber)
     const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
-    const { wordTarget, conflict, summary } = draft
-    const title = titleAs(number, draft, board.projectKind)
-    const fields = { volumeId: volume?.id ?? '', title, wordTarget, conflict, summary, status: 'planned' } as const
-    outlineItemId = store.createOutlineItem(fields)
+    // A text that the author has written for it keeps its name, by which it finds its outline.
+    const { unplannedChapters } = bookOf(store)
+    const own = unplannedChapters().find(({ id }) => id === episode.chapterId)
+    const title = own?.title ?? titleAs(number, draft, board.projectKind)
+    outlineItemId = store.createOutlineItem({ ...draft, title, volumeId: volume?.id, status: 'planned' })
     written = writtenTexts(store, outlineItemId)
   } else if (!isApplied(episode)) {
     written = updateItem(store, board, episode, item, keeps)

@@ -22,10 +22,7 @@ const RETRY_MS = 3000
 type Titled = Pick<ChapterRecord, 'id' | 'title'>
 
 /** The titles that unread texts still have. A page may end before it has read them all. */
-const formerTitles = createKeptList('plotvane:former-titles', ({ id, title }) => ({
-  id: asText(id),
-  title: asText(title),
-}))
+const oldTitles = createKeptList('plotvane:old-titles', ({ id, title }) => ({ id: asText(id), title: asText(title) }))
 
 export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
 
@@ -63,7 +60,7 @@ export function createChapterHeadings(
     // A browser has lost its connection. The title is saved later, too.
     if (core.ledger.cold.has(chapterKey(projectId, chapterId)))
       return void delay(RETRY_MS).then(() => carryTitle(chapterId, formerTitle))
-    formerTitles.forget(chapterId)
+    oldTitles.forget(chapterId)
     const content = carryHeading(chapter.content, formerTitle, chapter.title, isAnew)
     if (content === chapter.content) return
     updateChapter(chapterId, { content }, { projectId })
@@ -84,7 +81,7 @@ export function createChapterHeadings(
     if (retitled.length === 0) return
     const isUnread = ({ id }: Titled) => core.ledger.cold.has(chapterKey(projectId, id))
     const unread = retitled.filter(isUnread).map(({ id, title }) => ({ id, title }))
-    if (unread.length > 0) formerTitles.keep(...uniqueBy([...formerTitles.list(), ...unread], ({ id }) => id))
+    if (unread.length > 0) oldTitles.keep(...uniqueBy([...oldTitles.list(), ...unread], ({ id }) => id))
     const present = new Map(retitled.map(({ id, title }) => [title, titles.get(id) ?? title]))
     core.changeProject(projectId, (held) => ({
       ...withPresentTitles(held, before),
@@ -119,7 +116,7 @@ export function createChapterHeadings(
     return result
   }
 
-  const goOn = () => formerTitles.list().forEach(({ id, title }) => void carryTitle(id, title))
+  const goOn = () => oldTitles.list().forEach(({ id, title }) => void carryTitle(id, title))
   core.books.onArrival(goOn)
   watch(core.state.hasLoadedWorkspace, goOn)
 

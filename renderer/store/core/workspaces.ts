@@ -76,7 +76,7 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
   /** After a change of the plan. Of a novel only the blank first chapter is tied to it by itself. */
   function withChaptersOfPlan(projectId: string, workspace: ProjectWorkspace, items = workspace.outlineItems) {
     return getProjectKind(projectId) === 'short-drama'
-      ? withEpisodesOf(projectId, withLinks(projectId, getProjectWorkspace(projectId), workspace), items)
+      ? withEpisodesOf(projectId, withLinks(projectId, getProjectWorkspace(projectId), workspace, true), items)
       : withStarterOfPlan(workspace, getChapterContext(projectId))
   }
 

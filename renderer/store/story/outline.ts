@@ -3,6 +3,7 @@ import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/del
 import { retitled } from '@shared/chapters/heading'
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
+import { haveTwoNames } from '@shared/chapters/plan-links'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
@@ -141,7 +142,7 @@ export function createOutlineItems(
 
   /**
    * With room for new items. An episode that no item tells becomes that of the new one with its number, but not where it is
-   * written in another group, or where somebody has given it another name and no text yet: of that nothing would be left.
+   * written in another group, or where somebody has given it another name.
    */
   function titlesBeside(added: readonly OutlineItem[], projectId: string) {
     const unplanned = new Map(unplannedEpisodes(projectId).map((episode) => [episode.id, episode]))
@@ -149,8 +150,8 @@ export function createOutlineItems(
       if (unitNumberOf(unit.title) !== unitNumberOf(title)) return false
       const episode = unplanned.get(unit.id)
       if (!episode) return true
-      if (core.ledger.wordCount(projectId, episode) > 0) return episode.volumeId !== volumeId
-      return hasOwnName(episode.title) && unit.title !== title
+      if (core.ledger.wordCount(projectId, episode) === 0) return hasOwnName(episode.title) && unit.title !== title
+      return episode.volumeId !== volumeId || haveTwoNames(episode, { title })
     }
     return titlesAfter(projectId, itemsOf(projectId), (units) =>
       added.reduce(

@@ -1,6 +1,8 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import type { OutlineItemFields } from '@renderer/store/story/outline'
+import { bookOf } from '@shared/chapters/book'
+import { numberOf, unitNumberOf } from '@shared/outline/next-number'
 
 /** Says which scripts get another number. */
 export function describeMoved(moved: readonly { title: string }[]): string {
@@ -17,9 +19,11 @@ export function useMoveQuestion() {
   return async (items: readonly OutlineItemFields[]): Promise<boolean> => {
     const moved = store.episodesMovedBy(items)
     if (moved.length === 0) return true
+    const numbers = items.map(({ title = '' }) => unitNumberOf(title))
+    const told = moved.find((chapter) => !bookOf(store).itemOf(chapter) && numbers.includes(numberOf(chapter)))
     return confirm({
       title: `把后面写好的 ${moved.length} 集往后移吗？`,
-      content: describeMoved(moved),
+      content: describeMoved(moved) + (told ? `要是写的就是“${told.title}”的剧情，请取消，先改成同样的标题。` : ''),
       positiveText: '往后移',
     })
   }

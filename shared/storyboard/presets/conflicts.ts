@@ -1,3 +1,4 @@
+import type { VisualStyleRenderMode } from '@shared/visual-style/types'
 import type { StoryboardModuleId } from '../catalog'
 import type { DirectorPreset } from './types'
 
@@ -6,13 +7,18 @@ type Selection = Pick<
   'modules' | 'style' | 'productionMedium' | 'emotionImpactLevel' | 'wildCameraLevel' | 'audioPolicy'
 >
 
-/** Tips for choices that pull against each other. They only advise: nothing is refused or changed. */
-export function detectStoryboardConflicts(state: Selection): string[] {
-  const { modules, style, productionMedium, emotionImpactLevel, wildCameraLevel, audioPolicy } = state
+/** Tips for choices that pull against each other or the project's style. They only advise: nothing is refused or changed. */
+export function detectStoryboardConflicts(state: Selection, projectMode?: VisualStyleRenderMode): string[] {
+  const { modules, style, productionMedium = 'auto', emotionImpactLevel, wildCameraLevel, audioPolicy } = state
   const has = (...anyOf: StoryboardModuleId[]) => anyOf.some((id) => modules.includes(id))
   const isLive = productionMedium === 'live-action'
   const isExaggerated = style === 'manic-performance' || style === 'q-expression'
+  const isOther = !!projectMode && productionMedium !== 'auto' && isLive !== (projectMode === 'live-action')
   const rules: [holds: boolean, tip: string][] = [
+    [
+      isOther,
+      `项目现在的画风是${isLive ? '动画' : '真人实拍'}，作品载体选的不是：分镜会按所选的载体写。要跟随项目，请选“跟随剧情”。`,
+    ],
     [
       has('micro-expression-acting', 'deadpan-whiplash-acting') && (isExaggerated || has('toon-slapstick-pack')),
       '微表情或写实冷幽默与Q版、癫狂表演或卡通闹剧同时启用：请为对应段落明确切换风格，并在下一段恢复一致表现。',

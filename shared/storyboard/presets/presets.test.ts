@@ -1,3 +1,4 @@
+import type { VisualStyleRenderMode } from '@shared/visual-style/types'
 import { describe, expect, test } from 'vitest'
 import { STORYBOARD_GENRE_IDS } from '../catalog'
 import { filterGenreRecipeModulesForSkill, minimumSkillVersionForStoryboardModules } from '../module-versions'
@@ -54,6 +55,15 @@ test.each<[Partial<DirectorPreset>, string[]]>([
   [{ modules: ['barrage-system', 'screen-text'] }, []],
 ])('the tips for %j', (choices, words) => {
   expect(detectStoryboardConflicts(aPreset(choices))).toEqual(words.map((word) => expect.stringContaining(word)))
+})
+
+test('a medium that the project has left is pointed out, and none that may be meant', () => {
+  const tipsFor = (productionMedium: DirectorPreset['productionMedium'], projectMode?: VisualStyleRenderMode) =>
+    detectStoryboardConflicts(aPreset({ productionMedium }), projectMode)
+  expect(tipsFor('live-action', 'stylized-3d')).toEqual([expect.stringContaining('项目现在的画风是动画')])
+  expect(tipsFor('comic-3d', 'live-action')).toEqual([expect.stringContaining('项目现在的画风是真人实拍')])
+  const others = [tipsFor('auto', 'live-action'), tipsFor('comic-2d', 'stylized-3d'), tipsFor('live-action')]
+  expect(others).toEqual([[], [], []])
 })
 
 test('a recipe is handed out as a copy', () => {
