@@ -257,6 +257,20 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     return !applyChange(now, { base, own }, { late: 'yields' }).contested.every(isVolume)
   }
 
+  /** Its plan has another episode by now, blank so far: with two of them, all behind would count on. */
+  function isBegunAnew({ payload }: WorkspaceCloudEntity): boolean {
+    const { outlineItemId } = asRecord(payload)
+    const tellsIt = (next: UnknownRecord) => next.outlineItemId === outlineItemId && !isWritten(next)
+    return isCounted && !!outlineItemId && remote.some((each) => !each.deleted && tellsIt(asRecord(each.payload)))
+  }
+
+  function keepAsCopy(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): void {
+    keepDraft(entity)
+    for (const belonging of readChapterBelongings(db, projectId, local.entityId)) staying.add(entityKey(belonging))
+    merge.keptChapterIds.push(entity.entityId)
+    merge.news.push({ kind: 'copied', payload: local.payload, by: makerOf?.(entity.entityId)?.name })
+  }
+
   function decide(entity: WorkspaceCloudEntity, row: SyncRow | undefined): void {
     const key = entityKey(entity)
     const { entityType, deleted, remotePayloadHash = '' } = entity
@@ -284,6 +298,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       return
     }
     if (deleted && local && entityType === 'chapter' && wouldTakeWork(local)) {
+      if (isBegunAnew(local)) return void keepAsCopy(entity, local)
       keepDraft(entity)
       noteConflict(entity, local, true)
       for (const belonging of readChapterBelongings(db, projectId, local.entityId)) staying.add(entityKey(belonging))
@@ -311,14 +326,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
         const by = maker?.name
         const texts = { held: local.payload, next: entity.payload }
         const replaced = maker?.isAuthor ? [] : findReplacedOwnTexts(db, projectId, entity.entityId, texts)
-        if (deleted && replaced.length > 0) {
-          keepDraft(entity)
-          for (const belonging of readChapterBelongings(db, projectId, local.entityId))
-            staying.add(entityKey(belonging))
-          merge.keptChapterIds.push(entity.entityId)
-          merge.news.push({ kind: 'copied', payload: local.payload, by })
-          return
-        }
+        if (deleted && replaced.length > 0) return void keepAsCopy(entity, local)
         for (const text of deleted ? [] : replaced)
           merge.news.push({ kind: 'superseded', payload: namedBy(text, local.payload), by })
       }

@@ -9,14 +9,14 @@ type Selection = Pick<
 
 /** Tips for choices that pull against each other or the project's style. They only advise: nothing is refused or changed. */
 export function detectStoryboardConflicts(state: Selection, projectMode?: VisualStyleRenderMode): string[] {
-  const { modules, style, productionMedium, emotionImpactLevel, wildCameraLevel, audioPolicy } = state
+  const { modules, style, productionMedium = 'auto', emotionImpactLevel, wildCameraLevel, audioPolicy } = state
   const has = (...anyOf: StoryboardModuleId[]) => anyOf.some((id) => modules.includes(id))
   const isLive = productionMedium === 'live-action'
   const isExaggerated = style === 'manic-performance' || style === 'q-expression'
-  const isOpen = !projectMode || !productionMedium || productionMedium === 'auto'
+  const isOther = !!projectMode && productionMedium !== 'auto' && isLive !== (projectMode === 'live-action')
   const rules: [holds: boolean, tip: string][] = [
     [
-      !isOpen && isLive !== (projectMode === 'live-action'),
+      isOther,
       `项目现在的画风是${isLive ? '动画' : '真人实拍'}，作品载体选的不是：分镜会按所选的载体写。要跟随项目，请选“跟随剧情”。`,
     ],
     [
