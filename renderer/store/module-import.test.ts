@@ -199,6 +199,29 @@ test('a plot that a revised outline has moved to the next volume takes no new on
   expect(inSecond.map(({ title }) => title)).toEqual(['第2章：来信', '第3章：红伞', '第3章：旧伞', '第4章：灯塔'])
 })
 
+test('a plot that a revised outline only calls by another name is not planned twice', async () => {
+  const { store } = await startStore(aPayload())
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第1章 夜航\n她上了船。\n第2章 嫡母上门\n嫡母来收铺子。')
+  await overwrite('第1章 夜航\n她上了船。\n第2章 来客\n来了个老妇。\n第3章 柳氏上门\n嫡母来收铺子。')
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：夜航', '第2章：来客', '第3章：柳氏上门'])
+})
+
+test('a volume that a revised outline has parted becomes two, with the chapters of each', async () => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第一卷 渡口\n第1章 夜航\n第2章 来信\n第3章 旧伞')
+  const chapterId = store.createChapterFromOutlineItem(store.outlineItems[2]!)
+  store.updateChapter(chapterId, { content: '<p>伞还在。</p>' })
+  for (const added of ['', '\n第4章 灯塔']) {
+    await overwrite(`第一卷 渡口\n第1章 夜航\n第2章 来信\n第二卷 雾港\n第3章 旧伞${added}`)
+    expect(store.outlineVolumes.map(({ title }) => title)).toEqual(['第一卷 渡口', '第二卷 雾港'])
+    const [first, second] = store.outlineVolumes.map(({ id }) => id)
+    expect(store.outlineItems.map(({ volumeId }) => volumeId)).toEqual([first, first, second, ...(added && [second])])
+    expect(store.chapters.find(({ id }) => id === chapterId)?.volumeId).toBe(second)
+  }
+})
+
 test('where volumes count anew, a plot that a revised outline has moved takes its chapter to the other volume', async () => {
   const { store } = await startStore(aPayload({ chapters: [] }))
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
