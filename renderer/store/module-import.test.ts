@@ -199,6 +199,14 @@ test('a plot that a revised outline has moved to the next volume takes no new on
   expect(inSecond.map(({ title }) => title)).toEqual(['第2章：来信', '第3章：红伞', '第3章：旧伞', '第4章：灯塔'])
 })
 
+test('a plot that a revised outline only calls by another name is not planned twice', async () => {
+  const { store } = await startStore(aPayload())
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第1章 夜航\n她上了船。\n第2章 嫡母上门\n嫡母来收铺子。')
+  await overwrite('第1章 夜航\n她上了船。\n第2章 来客\n来了个老妇。\n第3章 柳氏上门\n嫡母来收铺子。')
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：夜航', '第2章：来客', '第3章：柳氏上门'])
+})
+
 test.each([
   ['第1章 夜航\n第2章 来信', '第3章 旧伞'],
   ['第1章 夜航\n第2章 葬礼\n第3章 来信', '第4章 旧伞'],

@@ -19,7 +19,8 @@ interface Book {
   volumes: readonly { id: string; title: string }[]
 }
 
-type Plan = Record<'outlineItems', readonly Titled[]> & Record<'outlineVolumes', Book['volumes']>
+type Planned = Titled & { summary: string }
+type Plan = Record<'outlineItems', readonly Planned[]> & Record<'outlineVolumes', Book['volumes']>
 
 const titleKey = ({ title }: { title: string }) => normalizeLookupKey(title)
 
@@ -94,5 +95,11 @@ export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string
   }
   const told = new Set(matches.values())
   matchNames(imported.entries, ({ id }) => told.has(id))
+  // A plot that both tell word for word has got another name.
+  const taken = new Set(matches.values())
+  const plotOf = ({ id, title, summary }: Planned) =>
+    taken.has(id) || matches.has(id) || summary === title ? '' : summary.trim()
+  for (const [item, twin] of uniquePairs(file.outlineItems, plan.outlineItems, plotOf, plotOf))
+    matches.set(item.id, twin.id)
   return matches
 }
