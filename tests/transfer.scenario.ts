@@ -221,7 +221,11 @@ test('an outline file fills the outline panel, and a revised one does nothing be
   expect(await importFile(studio, file, { entry: '导入大纲' })).toBe('overwrite')
   await page.getByText('第2章：离港').first().waitFor()
 
-  const revised = await aFile(studio, '修订.txt', outline.replace('第2章 离港', '第2章 账本\n第3章 离港\n船走了。'))
+  const revised = await aFile(
+    studio,
+    '修订.txt',
+    outline.replace('第2章 离港', '第2章 账本\n第三卷 潮平\n第3章 离港\n船走了。'),
+  )
   await studio.chooseFiles([revised], () => button(page, '导入大纲').click())
   const dialog = page.getByRole('dialog', { name: '导入大纲' })
   await dialog.getByText('旧内容不保留（剧情不同的有“第2章：离港”）').waitFor()
@@ -234,10 +238,11 @@ test('an outline file fills the outline panel, and a revised one does nothing be
   await page.getByText('第3章：离港').first().waitFor()
 
   await studio.restart()
-  expect(studio.query('SELECT title, conflict FROM outline_items ORDER BY sort_order')).toEqual([
-    { title: '第1章：靠岸', conflict: '师徒反目' },
-    { title: '第2章：账本', conflict: '账本' },
-    { title: '第3章：离港', conflict: '船走了' },
+  const placed = `SELECT v.title AS volume, i.title, i.conflict FROM outline_items i
+    JOIN outline_volumes v ON v.id = i.volume_id ORDER BY i.sort_order`
+  expect(studio.query(placed)).toEqual([
+    { volume: '第一卷 风起', title: '第1章：靠岸', conflict: '师徒反目' },
+    { volume: '第二卷 云涌', title: '第2章：账本', conflict: '账本' },
+    { volume: '第三卷 潮平', title: '第3章：离港', conflict: '船走了' },
   ])
-  expect(studio.query('SELECT title FROM outline_volumes')).toHaveLength(2)
 })

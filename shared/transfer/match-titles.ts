@@ -93,8 +93,9 @@ export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string
       twin ? volumeId === twin.id : isUnnamedOutlineVolume(title, kind) || known.has(heldId),
     )
   }
-  const told = new Set(matches.values())
-  matchNames(imported.entries, ({ id }) => told.has(id))
+  const [told, volumes] = [new Set(matches.values()), matchVolumes(held.volumes, imported.volumes)]
+  const retold = new Set(imported.entries.map(({ volumeId }) => volumes.get(volumeId)))
+  matchNames(imported.entries, ({ id, volumeId }) => told.has(id) || retold.has(volumeId))
   // A plot that both tell word for word has got another name.
   const taken = new Set(matches.values())
   const plotOf = ({ id, title, summary }: Planned) =>
