@@ -1,5 +1,6 @@
 // Cuts an outline into the volumes and items of a plan.
 
+import { BOLD } from '@shared/ai/manuscript'
 import { isHeading, withoutHeading } from '@shared/chapters/heading'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
@@ -196,6 +197,9 @@ function fillsRange({ volumes, units }: Outline): boolean {
   return planned.length === 0 || planned.some(isFull)
 }
 
+/** A chat sets **本卷主线：** in bold. Marks of lists and headings stay: - 第5章回收：戒指 is no chapter. */
+const plainText = (text: string) => text.replace(BOLD, '$1')
+
 /** No volume only for a blank text. */
 export function readOutline(rawText: string, kind: ProjectKind): Outline {
   const read = spreadTabbedRows(normalizeNovelText(rawText), kind)
@@ -229,11 +233,12 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
   const { preface, volumes } = toVolumes(readBlocks(sections, kind), normalizeImportedUnitContent(notes))
   const units = volumes.flatMap(({ title: volumeTitle, units }) =>
     units.map(({ title, content }) => {
-      const plot = content || title
+      const plot = plainText(content) || title
       return { title, content: plot, conflict: extractOutlineConflict(plot, kind), volumeTitle }
     }),
   )
-  return { preface, volumes: volumes.map(({ title, introduction }) => ({ title, introduction })), units }
+  const told = volumes.map(({ title, introduction }) => ({ title, introduction: plainText(introduction) }))
+  return { preface: plainText(preface), volumes: told, units }
 }
 
 export const parseOutlineUnits = (...outline: Parameters<typeof readOutline>): OutlineUnit[] =>
