@@ -207,18 +207,23 @@ test('a plot that a revised outline only calls by another name is not planned tw
   expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：夜航', '第2章：来客', '第3章：柳氏上门'])
 })
 
-test('a volume that a revised outline has parted becomes two, with the chapters of each', async () => {
+test.each([
+  ['第1章 夜航\n第2章 来信', '第3章 旧伞'],
+  ['第1章 夜航\n第2章 葬礼\n第3章 来信', '第4章 旧伞'],
+])('a volume that a revised outline has parted becomes two, with the chapters of each: %s', async (first, second) => {
   const { store } = await startStore(aPayload({ chapters: [] }))
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
   await overwrite('第一卷 渡口\n第1章 夜航\n第2章 来信\n第3章 旧伞')
   const chapterId = store.createChapterFromOutlineItem(store.outlineItems[2]!)
   store.updateChapter(chapterId, { content: '<p>伞还在。</p>' })
-  for (const added of ['', '\n第4章 灯塔']) {
-    await overwrite(`第一卷 渡口\n第1章 夜航\n第2章 来信\n第二卷 雾港\n第3章 旧伞${added}`)
-    expect(store.outlineVolumes.map(({ title }) => title)).toEqual(['第一卷 渡口', '第二卷 雾港'])
-    const [first, second] = store.outlineVolumes.map(({ id }) => id)
-    expect(store.outlineItems.map(({ volumeId }) => volumeId)).toEqual([first, first, second, ...(added && [second])])
-    expect(store.chapters.find(({ id }) => id === chapterId)?.volumeId).toBe(second)
+  for (const added of ['', '\n第9章 灯塔']) {
+    await overwrite(`第一卷 渡口\n${first}\n第二卷 雾港\n${second}${added}`)
+    const plan = store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.outlineItems.filter(({ volumeId }) => volumeId === id).map((item) => item.title.replace('：', ' ')),
+    ])
+    expect(plan.map((lines) => lines.join('\n'))).toEqual([`第一卷 渡口\n${first}`, `第二卷 雾港\n${second}${added}`])
+    expect(store.chapters.find(({ id }) => id === chapterId)?.volumeId).toBe(store.outlineVolumes[1]!.id)
   }
 })
 

@@ -93,9 +93,8 @@ export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string
       twin ? volumeId === twin.id : isUnnamedOutlineVolume(title, kind) || known.has(heldId),
     )
   }
-  const [told, volumes] = [new Set(matches.values()), matchVolumes(held.volumes, imported.volumes)]
-  const placed = imported.entries.filter(({ volumeId }) => volumes.has(volumeId))
-  matchNames(placed, ({ id }) => told.has(id))
+  const told = new Set(matches.values())
+  matchNames(imported.entries, ({ id }) => told.has(id))
   // A plot that both tell word for word has got another name.
   const taken = new Set(matches.values())
   const plotOf = ({ id, title, summary }: Planned) =>
