@@ -197,9 +197,6 @@ function fillsRange({ volumes, units }: Outline): boolean {
   return planned.length === 0 || planned.some(isFull)
 }
 
-/** A chat sets **本卷主线：** in bold. Marks of lists and headings stay: - 第5章回收：戒指 is no chapter. */
-const plainText = (text: string) => text.replace(BOLD, '$1')
-
 /** No volume only for a blank text. */
 export function readOutline(rawText: string, kind: ProjectKind): Outline {
   const read = spreadTabbedRows(normalizeNovelText(rawText), kind)
@@ -230,15 +227,17 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
     const unit = { title: WORDS[kind].wholeOutline, content: text, conflict: extractOutlineConflict(text, kind) }
     return { preface: '', volumes: [{ title: volumeTitle, introduction: '' }], units: [{ ...unit, volumeTitle }] }
   }
-  const { preface, volumes } = toVolumes(readBlocks(sections, kind), normalizeImportedUnitContent(notes))
+  // A chat sets **本卷主线：** in bold. Marks of lists and headings stay: - 第5章回收：戒指 is no chapter.
+  const plain = sections.map((section) => ({ ...section, text: section.text.replace(BOLD, '$1') }))
+  const ofAll = normalizeImportedUnitContent(notes.replace(BOLD, '$1'))
+  const { preface, volumes } = toVolumes(readBlocks(plain, kind), ofAll)
   const units = volumes.flatMap(({ title: volumeTitle, units }) =>
     units.map(({ title, content }) => {
-      const plot = plainText(content) || title
+      const plot = content || title
       return { title, content: plot, conflict: extractOutlineConflict(plot, kind), volumeTitle }
     }),
   )
-  const told = volumes.map(({ title, introduction }) => ({ title, introduction: plainText(introduction) }))
-  return { preface: plainText(preface), volumes: told, units }
+  return { preface, volumes: volumes.map(({ title, introduction }) => ({ title, introduction })), units }
 }
 
 export const parseOutlineUnits = (...outline: Parameters<typeof readOutline>): OutlineUnit[] =>

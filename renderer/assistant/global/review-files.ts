@@ -311,15 +311,12 @@ const isNewItem = ({ file: { list, target } }: Write) => list.key === 'outlineCr
 /** As in a file, a whole plan that counts as the chapters without one do is theirs, whatever it calls them. */
 function toWrites(store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile): Write[] {
   const writes = files.map((file): Write => ({ file, texts: finalTexts(file, edits[file.id]) }))
-  const numberIn = ({ texts }: Write) => unitNumberOf(texts.title ?? '')
-  const planned = writes.filter(isNewItem).map(numberIn)
+  const planned = new Map(writes.filter(isNewItem).map((write) => [unitNumberOf(write.texts.title ?? ''), write]))
   const chapters = store.chapters.filter(numberOf)
-  const isWhole = planned.length > 1 && chapters.every((chapter) => planned.includes(numberOf(chapter)))
+  const isWhole = planned.size > 1 && chapters.every((chapter) => planned.has(numberOf(chapter)))
   if (!isWhole || store.outlineItems.length > 0 || !countsThrough(chapters)) return writes
-  return writes.map((write) => {
-    const teller = isNewItem(write) && chapters.find((chapter) => numberOf(chapter) === numberIn(write))
-    return teller ? { ...write, texts: { ...write.texts, toldBy: teller.title } } : write
-  })
+  const tellers = new Map(chapters.map((chapter) => [planned.get(numberOf(chapter)), chapter.title]))
+  return writes.map((write) => ({ ...write, texts: { ...write.texts, toldBy: tellers.get(write) } }))
 }
 
 /** Of the plan, as they would be made. */
