@@ -232,6 +232,7 @@ test('an outline file fills the outline panel, and a revised one does nothing be
   await studio.chooseFiles([revised], () => button(page, '导入大纲').click())
   const dialog = page.getByRole('dialog', { name: '导入大纲' })
   await dialog.getByText('旧内容不保留（剧情不同的有“第2章：离港”）').waitFor()
+  await dialog.getByText('写好的章节按标题或序号对上节点，一起归入文件里的分卷，正文不变。').waitFor()
   await page.keyboard.press('Enter')
   expect(await dialog.getByRole('radio', { checked: true }).count()).toBe(0)
   expect(await button(page, '确认导入').isDisabled()).toBe(true)
