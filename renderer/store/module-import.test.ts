@@ -439,6 +439,19 @@ test.each(['named', 'bare', 'bound'] as const)(
   },
 )
 
+test('no two nodes get one number from a renumbered manuscript, where only one had that of its chapter', async () => {
+  const texts = ['渡口', '账本', '旧伞'].map((name) => `${name}那天他等了一夜。\n天亮时没有人说起${name}。\n他走了。`)
+  const chapters = ['第5章：渡口', '第6章：账本', '第8章'].map((title, at) =>
+    aChapter({ id: `c${at}`, title, outlineItemId: `i${at}`, content: serializePlainTextToHtml(texts[at]!) }),
+  )
+  const outlineItems = ['第6章', '第7章', '第8章'].map((title, at) => anOutlineItem({ id: `i${at}`, title }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  const file = ['第5章：渡口', '第6章：账本', '第7章'].map((title, at) => `${title}\n${texts[at]}`).join('\n\n')
+  await store.importModuleData('chapters', chaptersOf(file, 'novel'), 'overwrite')
+  expect(store.chapters[2]).toMatchObject({ title: '第7章', outlineItemId: 'i2' })
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第6章', '第7章', '第8章'])
+})
+
 test('a chapter that a revised novel sets before the first one of a volume belongs to that volume', async () => {
   const { store } = await startStore(aPayload({ chapters: [] }))
   const overwrite = (lines: readonly string[]) =>
