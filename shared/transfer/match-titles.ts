@@ -94,8 +94,8 @@ export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string
     )
   }
   const [told, volumes] = [new Set(matches.values()), matchVolumes(held.volumes, imported.volumes)]
-  const placed = imported.entries.filter(({ volumeId }) => volumes.has(volumeId))
-  matchNames(placed, ({ id }) => told.has(id))
+  const retold = new Set(imported.entries.map(({ volumeId }) => volumes.get(volumeId)))
+  matchNames(imported.entries, ({ id, volumeId }) => told.has(id) || retold.has(volumeId))
   // A plot that both tell word for word has got another name.
   const taken = new Set(matches.values())
   const plotOf = ({ id, title, summary }: Planned) =>
