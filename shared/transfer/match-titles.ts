@@ -19,7 +19,8 @@ interface Book {
   volumes: readonly { id: string; title: string }[]
 }
 
-type Plan = Record<'outlineItems', readonly Titled[]> & Record<'outlineVolumes', Book['volumes']>
+type Planned = Titled & { summary: string }
+type Plan = Record<'outlineItems', readonly Planned[]> & Record<'outlineVolumes', Book['volumes']>
 
 const titleKey = ({ title }: { title: string }) => normalizeLookupKey(title)
 
@@ -93,7 +94,13 @@ export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string
     )
   }
   const [told, volumes] = [new Set(matches.values()), matchVolumes(held.volumes, imported.volumes)]
-  const placed = imported.entries.filter(({ volumeId }) => volumes.has(volumeId))
-  matchNames(placed, ({ id }) => told.has(id))
+  const retold = new Set(imported.entries.map(({ volumeId }) => volumes.get(volumeId)))
+  matchNames(imported.entries, ({ id, volumeId }) => told.has(id) || retold.has(volumeId))
+  // A plot that both tell word for word has got another name.
+  const taken = new Set(matches.values())
+  const plotOf = ({ id, title, summary }: Planned) =>
+    taken.has(id) || matches.has(id) || summary === title ? '' : summary.trim()
+  for (const [item, twin] of uniquePairs(file.outlineItems, plan.outlineItems, plotOf, plotOf))
+    matches.set(item.id, twin.id)
   return matches
 }

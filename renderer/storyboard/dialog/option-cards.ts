@@ -31,7 +31,6 @@ export const STYLE_OPTIONS: (OptionRow<Value<'style'>> & { tag: string })[] = [
   { value: 'manic-performance', label: '癫狂表演', tag: '极静之后发作' },
 ]
 
-/** `densityScore` fills as many of four bars. */
 export const WILD_CAMERA_TIERS: (OptionRow<Value<'wildCameraLevel'>> & {
   shortTag: string
   recommended?: boolean
