@@ -72,7 +72,7 @@ export function mergeImportedOutline(
   const file = { ...payload, outlineItems: imported }
   const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
   const found = new Map(imported.map((next, at) => [matches.get(next.id), [next, payload.outlineItems[at]] as const]))
-  const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes)
+  const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes, kind)
   const held = outline.outlineItems.map((item) => {
     const [next, read] = found.get(item.id) ?? []
     if (!next || !read) return item
