@@ -1,7 +1,7 @@
 import { aChapter, aCharacter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import type { Studio } from './harness'
-import { clickChapter, openChapter, untilSaved } from './harness/chapter-studio'
+import { chapterRow, clickChapter, openChapter, untilSaved } from './harness/chapter-studio'
 import { button, field } from './harness/home'
 import { aDrama } from './harness/review'
 import { openTeam, publishEpisodes, shareWork } from './harness/team'
@@ -90,6 +90,10 @@ it('who is writing hears that the lead has another name, and sees the conflict o
   await field(a.page, '剧情描述').fill('核心冲突：沈知意要上船，船票在仇人手里。')
   await save(a.page)
   await openChapter(a, 'c1')
+  // Its plan stays, and so does its number: a blank episode takes its place at once.
+  await chapterRow(a, '第3集：哑巴').click({ button: 'right' })
+  await a.page.locator('.n-dropdown-option').getByText('删除分集').click()
+  await save(a.page, '确认删除')
   await publishEpisodes(a.page)
   await button(b.page, '返回工作台').click()
   await choosePanel(b.page, '集纲')

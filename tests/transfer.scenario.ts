@@ -215,16 +215,28 @@ test('an episode typed into an exported drama comes back between the others', as
 test('an outline file fills the outline panel, and a revised one does nothing before its author says what he means', async () => {
   const studio = await openStudio({ workspace: tenChapters() })
   const { page } = studio
-  const outline = '《灯船》大纲\n第一卷 风起\n第1章 靠岸\n核心冲突：师徒反目\n第二卷 云涌\n第2章 离港'
+  const outline =
+    '《灯船》大纲\n第一卷 风起\n**本卷主线：** 找船。\n第1章 靠岸\n核心冲突：师徒反目\n第二卷 云涌\n第2章 离港'
   const file = await aFile(studio, '大纲.txt', outline)
   await page.evaluate(`location.hash = '#/projects/p1/workbench/outline'`)
   expect(await importFile(studio, file, { entry: '导入大纲' })).toBe('overwrite')
   await page.getByText('第2章：离港').first().waitFor()
+  await page.getByText('本卷主线： 找船。').first().waitFor()
+  await button(page, 'AI 补全分卷').first().click()
+  const question = page.getByRole('dialog', { name: '第一卷 风起的 1 章都有大纲了，还要往后补吗？' })
+  await question.getByText('新的章节会排在“第1章：靠岸”后面（1 次 AI 调用）').waitFor()
+  await button(question, '取消').click()
+  await question.waitFor({ state: 'hidden' })
 
-  const revised = await aFile(studio, '修订.txt', outline.replace('第2章 离港', '第2章 账本\n第3章 离港\n船走了。'))
+  const revised = await aFile(
+    studio,
+    '修订.txt',
+    outline.replace('第2章 离港', '第2章 账本\n第三卷 潮平\n第3章 离港\n船走了。'),
+  )
   await studio.chooseFiles([revised], () => button(page, '导入大纲').click())
   const dialog = page.getByRole('dialog', { name: '导入大纲' })
   await dialog.getByText('旧内容不保留（剧情不同的有“第2章：离港”）').waitFor()
+  await dialog.getByText('写好的章节按标题或序号对上节点，一起归入文件里的分卷，正文不变。').waitFor()
   await page.keyboard.press('Enter')
   expect(await dialog.getByRole('radio', { checked: true }).count()).toBe(0)
   expect(await button(page, '确认导入').isDisabled()).toBe(true)
@@ -234,10 +246,11 @@ test('an outline file fills the outline panel, and a revised one does nothing be
   await page.getByText('第3章：离港').first().waitFor()
 
   await studio.restart()
-  expect(studio.query('SELECT title, conflict FROM outline_items ORDER BY sort_order')).toEqual([
-    { title: '第1章：靠岸', conflict: '师徒反目' },
-    { title: '第2章：账本', conflict: '账本' },
-    { title: '第3章：离港', conflict: '船走了' },
+  const placed = `SELECT v.title AS volume, i.title, i.conflict FROM outline_items i
+    JOIN outline_volumes v ON v.id = i.volume_id ORDER BY i.sort_order`
+  expect(studio.query(placed)).toEqual([
+    { volume: '第一卷 风起', title: '第1章：靠岸', conflict: '师徒反目' },
+    { volume: '第二卷 云涌', title: '第2章：账本', conflict: '账本' },
+    { volume: '第三卷 潮平', title: '第3章：离港', conflict: '船走了' },
   ])
-  expect(studio.query('SELECT title FROM outline_volumes')).toHaveLength(2)
 })

@@ -102,11 +102,12 @@ test('whoever goes from the text of one work to that of another writes on there'
   const p2 = aWorkspace({ chapters: [aChapter({ id: 'd1', content: '<p>丙</p>' })] })
   const studio = await openStudio({ workspace: { ...payload, projects, workspaces: { ...payload.workspaces, p2 } } })
   await openChapter(studio, 'c1')
+  await typeAtEnd(studio, '风')
   await openChapter(studio, 'd1', 'p2')
   await studio.page.goBack()
   await readyToWrite(studio)
   await typeAtEnd(studio, '雨')
-  await expectText(studio, '甲雨')
+  await expectText(studio, '甲风雨')
 })
 
 test('a batch whose worker ends under it is saved once, and the author sees nothing of it', async () => {

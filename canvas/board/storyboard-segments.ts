@@ -3,16 +3,16 @@ import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { readStoryboardVideo, wholePromptOf } from '@shared/canvas/storyboard-videos'
 import { renamer } from '@shared/chapters/source-mark'
 import { unquotedRenamed } from '@shared/storyboard/present-names'
+import { cachedFor } from '@shared/values'
 import type { CanvasCard } from './card'
 import { newCard, referenceTo } from './new-card'
 
 /** A segment, with the card that it would get now. */
 export interface StoryboardSegment {
   card: CanvasCard
-  /** It alone. What is fixed for the whole film stands before it on the card. */
-  text: string
-  /** What makes another clip of it: no numbers, and of names only those that are said. */
-  tellingOf: (text: string) => string
+  /** What it tells by itself. What is fixed for the whole film stands before it on the card. */
+  told: string
+  toldBy: (card: CanvasCard) => string
 }
 
 type Segments = readonly StoryboardSegment[]
@@ -22,7 +22,9 @@ export function segmentsOf(
   documentId: string,
   { videos = [], segments = [], renamed, ratio: commonRatio, duration: commonDuration }: CanvasStoryboardContext,
 ): StoryboardSegment[] {
-  const tellingOf = (text: string) => withoutNumbers(unquotedRenamed(text, renamer(renamed ?? [])))
+  /** Another number makes no other clip, nor does another name that nobody says. */
+  const tell = (text: string) => withoutNumbers(unquotedRenamed(text, renamer(renamed ?? [])))
+  const toldBy = cachedFor((card: CanvasCard) => tell(broughtBy(card)))
   const parsed = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
   return parsed.map(({ video, title, prompt: text, look, duration = commonDuration, ratio = commonRatio }) => {
     const entry = segments.find((segment) => segment.video === video)
@@ -34,9 +36,9 @@ export function segmentsOf(
       ratio: ratio ?? '',
       references: pictures.flatMap((asset) => referenceTo(asset) ?? []),
     }
-    const told = { people, pictureNotices, scriptChange }
-    const segment = { documentId, video, brought: settings, duration, ratio, ...told }
-    return { card: newCard('video', { ...settings, segment, isUntouched: true }), text, tellingOf }
+    const notes = { people, pictureNotices, scriptChange }
+    const segment = { documentId, video, brought: settings, duration, ratio, ...notes }
+    return { card: newCard('video', { ...settings, segment, isUntouched: true }), told: tell(text), toldBy }
   })
 }
 
@@ -49,10 +51,8 @@ const withoutNumbers = (text: string) => text.replace(/(视频(?:编号)?)[ \t]*
 export const hasPromptOf = (card: CanvasCard, next: CanvasCard) =>
   withoutNumbers(broughtBy(card)) === withoutNumbers(broughtBy(next))
 
-export function hasTextOf(card: CanvasCard, { text, tellingOf }: StoryboardSegment): boolean {
-  const [before, now] = [broughtBy(card), text].map(tellingOf)
-  return before === now || (text !== '' && before!.endsWith(`\n\n${now}`))
-}
+export const hasTextOf = (card: CanvasCard, { told, toldBy }: StoryboardSegment) =>
+  toldBy(card) === told || (told !== '' && toldBy(card).endsWith(`\n\n${told}`))
 
 export const hasNumberOf = (card: CanvasCard, next: StoryboardSegment) =>
   card.segment?.video === next.card.segment?.video

@@ -116,7 +116,7 @@ export function keepKeyboardFocus(pages: Element): void {
     const [last] = places
     if (!last || waiting || document.activeElement !== document.body) return
     const { element } = last
-    const isFree = () => changes.some(({ target }) => target === element) && !element.matches(':disabled')
+    const isFree = () => changes.some(({ target }) => target === element) && element.matches(':enabled')
     const hasMoved = () => changes.some(({ addedNodes }) => [...addedNodes].some((node) => node.contains(element)))
     // Whoever changes the page may have a better place in mind, and goes first.
     if (!element.isConnected || isFree() || hasMoved()) waiting = requestAnimationFrame(giveBack)

@@ -199,6 +199,34 @@ test('a plot that a revised outline has moved to the next volume takes no new on
   expect(inSecond.map(({ title }) => title)).toEqual(['第2章：来信', '第3章：红伞', '第3章：旧伞', '第4章：灯塔'])
 })
 
+test('a plot that a revised outline only calls by another name is not planned twice', async () => {
+  const { store } = await startStore(aPayload())
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第1章 夜航\n她上了船。\n第2章 嫡母上门\n嫡母来收铺子。')
+  await overwrite('第1章 夜航\n她上了船。\n第2章 来客\n来了个老妇。\n第3章 柳氏上门\n嫡母来收铺子。')
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：夜航', '第2章：来客', '第3章：柳氏上门'])
+})
+
+test.each([
+  ['第1章 夜航\n第2章 来信', '第3章 旧伞'],
+  ['第1章 夜航\n第2章 葬礼\n第3章 来信', '第4章 旧伞'],
+])('a volume that a revised outline has parted becomes two, with the chapters of each: %s', async (first, second) => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第一卷 渡口\n第1章 夜航\n第2章 来信\n第3章 旧伞')
+  const chapterId = store.createChapterFromOutlineItem(store.outlineItems[2]!)
+  store.updateChapter(chapterId, { content: '<p>伞还在。</p>' })
+  for (const added of ['', '\n第9章 灯塔']) {
+    await overwrite(`第一卷 渡口\n${first}\n第二卷 雾港\n${second}${added}`)
+    const plan = store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.outlineItems.filter(({ volumeId }) => volumeId === id).map((item) => item.title.replace('：', ' ')),
+    ])
+    expect(plan.map((lines) => lines.join('\n'))).toEqual([`第一卷 渡口\n${first}`, `第二卷 雾港\n${second}${added}`])
+    expect(store.chapters.find(({ id }) => id === chapterId)?.volumeId).toBe(store.outlineVolumes[1]!.id)
+  }
+})
+
 test('where volumes count anew, a plot that a revised outline has moved takes its chapter to the other volume', async () => {
   const { store } = await startStore(aPayload({ chapters: [] }))
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
@@ -410,6 +438,19 @@ test.each(['named', 'bare', 'bound'] as const)(
     expect(store.currentWorkspace.chapterVersions).toHaveLength(3)
   },
 )
+
+test('no two nodes get one number from a renumbered manuscript, where only one had that of its chapter', async () => {
+  const texts = ['渡口', '账本', '旧伞'].map((name) => `${name}那天他等了一夜。\n天亮时没有人说起${name}。\n他走了。`)
+  const chapters = ['第5章：渡口', '第6章：账本', '第8章'].map((title, at) =>
+    aChapter({ id: `c${at}`, title, outlineItemId: `i${at}`, content: serializePlainTextToHtml(texts[at]!) }),
+  )
+  const outlineItems = ['第6章', '第7章', '第8章'].map((title, at) => anOutlineItem({ id: `i${at}`, title }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  const file = ['第5章：渡口', '第6章：账本', '第7章'].map((title, at) => `${title}\n${texts[at]}`).join('\n\n')
+  await store.importModuleData('chapters', chaptersOf(file, 'novel'), 'overwrite')
+  expect(store.chapters[2]).toMatchObject({ title: '第7章', outlineItemId: 'i2' })
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第6章', '第7章', '第8章'])
+})
 
 test('a chapter that a revised novel sets before the first one of a volume belongs to that volume', async () => {
   const { store } = await startStore(aPayload({ chapters: [] }))

@@ -1,7 +1,7 @@
 // The plan and what is written from it stay together.
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
 import { buildRawEpisodeOutlineProposal, pastedEpisodes } from '@renderer/assistant/global/episode-import'
-import { buildReviewFiles, writeBack } from '@renderer/assistant/global/review-files'
+import { buildReviewFiles, findNewItems, writeBack } from '@renderer/assistant/global/review-files'
 import { startStore } from '@renderer/testing/store-fixture'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import { bookOf } from '@shared/chapters/book'
@@ -370,6 +370,40 @@ test('a plot that is added to the first group of a script leaves the episodes of
     ...['v2 第6集：对质', 'v2 第7集：出海'],
   ])
 })
+
+test.each(['short-drama', 'novel'] as const)(
+  'a whole plan that comes behind its %s tells that, whatever it calls the chapters, as a file or as a proposal',
+  async (kind) => {
+    const counter = kind === 'novel' ? '章' : '集'
+    const plan = ['送葬', '铺子', '船漆', '绝交'].map((name, at) => `第${at + 1}${counter}：${name}`)
+    const tiesAfter = async (bring: (store: Awaited<ReturnType<typeof aBook>>) => unknown) => {
+      const { store } = await startStore(
+        aPayload(
+          {
+            chapters: NAMES.slice(0, 3).map((name, at) =>
+              aChapter({ id: `c${at}`, title: `第${at + 1}${counter}：${name}`, content: TEXT }),
+            ),
+          },
+          { projects: [aProject({ projectKind: kind })] },
+        ),
+      )
+      await bring(store)
+      const { itemOf } = bookOf(store)
+      return [titles(store.outlineItems), store.chapters.map((chapter) => `${chapter.title} ${itemOf(chapter)?.title}`)]
+    }
+    const proposed = await tiesAfter((store) => {
+      const outlineCreates = plan.map((title) => ({ title, summary: `${title}那天。`, conflict: '', wordTarget: '' }))
+      const files = buildReviewFiles(store, { summary: '', ...createEmptySettingProposalDraft(), outlineCreates }, {})
+      expect(store.episodesMovedBy(findNewItems(store, files, {}))).toEqual([])
+      writeBack(store, files, {})
+    })
+    const file = readOutline(plan.map((title) => `${title}\n那天起了雾。`).join('\n'), kind)
+    const payload = buildOutlineTextImportPayload({ projectKind: kind, projectTitle: '' }, 'a.txt', file)
+    expect(await tiesAfter((store) => store.importModuleData('outline', payload, 'overwrite'))).toEqual(proposed)
+    const told = plan.slice(0, 3).map((title, at) => `第${at + 1}${counter}：${NAMES[at]} ${title}`)
+    expect(proposed).toEqual([plan, kind === 'novel' ? told : [...told, `${plan[3]} ${plan[3]}`]])
+  },
+)
 
 test('a new episode that its author has numbered anew in the review stays one of its own', async () => {
   const store = await aBook('short-drama', 2, (at) => (at < 3 ? 'v1' : 'v2'))

@@ -164,7 +164,7 @@ function withoutOuterQuotes(text: string): string {
   return isOuter && /["“”]/.test(text.slice(1, -1)) ? text.slice(1, -1) : text
 }
 
-const BOLD = /(?<!\*)\*\*([^*\n]+)\*\*(?!\*)/g
+export const BOLD = /(?<!\*)\*\*([^*\n]+)\*\*(?!\*)/g
 /**
  * Around words. In a curse or a number an asterisk stands for a character, in 30*20*15 it multiplies, and in a row they
  * part two scenes.

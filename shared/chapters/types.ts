@@ -73,8 +73,8 @@ export interface StoryboardDocumentContext {
   visualStyle?: string
   /** The author has written in it since it was made. */
   isEdited?: boolean
-  /** He has changed what it says of its style. Unknown where it was edited before this was asked. */
-  hasOwnStyle?: boolean
+  /** What it said of its style before he did. Unknown where he had written in it before this was kept. */
+  madeStyle?: string
   /** Of the text that it was made from, or last found right against. */
   sourceMark?: SourceMark
   sourceText?: string

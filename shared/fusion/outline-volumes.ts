@@ -39,16 +39,17 @@ interface Plan {
   fusionWorkspace?: FusionWorkspaceState | null
 }
 
-/** How many episodes are planned in a group that has all that it was to have, or by now more. */
+/** How many units are planned in a volume that has all that it was to have, or by now more. An imported one has 约 15 章. */
 export function countWhenPlanned(volume: OutlineVolume, items: readonly OutlineItem[]): number | undefined {
   const count = numbersOf(volume, items).length
-  return /^\d+集$/.test(volume.wordTarget) && count >= Number.parseInt(volume.wordTarget, 10) ? count : undefined
+  const planned = /^(?:约\s*)?(\d+)\s*[集章]$/.exec(volume.wordTarget)?.[1]
+  return planned && count >= Number(planned) ? count : undefined
 }
 
-/** As a request tells it: its episodes are counted, and a collection of plots says what the plan says now. */
+/** As a request tells it: its units are counted, and a collection of plots says what the plan says now. */
 export function toldVolume(held: OutlineVolume, { outlineItems, fusionWorkspace: board }: Plan): OutlineVolume {
   const count = countWhenPlanned(held, outlineItems)
-  const volume = count ? { ...held, wordTarget: `${count}集` } : held
+  const volume = count ? { ...held, wordTarget: held.wordTarget.replace(/\d+/, String(count)) } : held
   if (!isCollection(volume, board)) return volume
   return { ...volume, summary: buildVolumeOutlineCollection(volume, outlineItems, unitWordsOf(board?.projectKind)) }
 }

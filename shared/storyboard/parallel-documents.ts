@@ -54,7 +54,7 @@ export function normalizeStoryboardDocumentContext(value: unknown): StoryboardDo
     storyboardUserPrompt: trimmedText(stored.storyboardUserPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH) || undefined,
     visualStyle: typeof stored.visualStyle === 'string' ? stored.visualStyle : undefined,
     isEdited: stored.isEdited === true || undefined,
-    hasOwnStyle: typeof stored.hasOwnStyle === 'boolean' ? stored.hasOwnStyle : undefined,
+    madeStyle: typeof stored.madeStyle === 'string' ? stored.madeStyle : undefined,
     sourceMark: storedMark(stored.sourceMark) || undefined,
     sourceText: asText(stored.sourceText) || undefined,
   })

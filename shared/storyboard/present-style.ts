@@ -20,25 +20,25 @@ const STYLE_LINE = /^([ \t>*-]*(?:载体|画风|视觉风格)(?:\*\*)?[ \t]*[：
 /** The name and the medium of 女频3D（风格化3D动画）. */
 const partsOf = (style: string) => /^(.*)（(.*)）$/.exec(style)?.slice(1) ?? []
 
-const locksOf = ({ content }: ChapterParallelDocument) =>
-  markdownSection(getScriptSplitTextFromEditorContent(content), LOCK_SECTION)
+const styleLinesOf = ({ content }: ChapterParallelDocument) =>
+  markdownSection(getScriptSplitTextFromEditorContent(content), LOCK_SECTION).match(STYLE_LINE)?.join('\n') ?? ''
 
 /** The storyboard with the text that its author, or a repair that he has ordered, has given it. */
 export function editedTo(held: ChapterParallelDocument, content: string): ChapterParallelDocument {
-  const edited = { ...held, content, isEdited: true }
-  const [before, after] = [held, edited].map((document) => locksOf(document).match(STYLE_LINE)?.join('\n'))
-  return { ...edited, hasOwnStyle: (held.hasOwnStyle ?? !!held.isEdited) || before !== after }
+  const madeStyle = held.isEdited ? held.madeStyle : styleLinesOf(held)
+  return { ...held, content, isEdited: true, madeStyle }
 }
 
 /** The text of a storyboard for an order. What the author has written there himself stays. */
 export function storyboardToOrder(document: ChapterParallelDocument, profile?: VisualStyleProfile | null): string {
-  const { visualStyle: told, isEdited, hasOwnStyle = isEdited } = document
+  const { visualStyle: told, isEdited, madeStyle } = document
   const text = getScriptSplitTextFromEditorContent(document.content)
   const now = toldStyle(profile)
   if (told === undefined || !now || told === now) return text
   const [former, present] = [told, now].map((style) => [style, ...partsOf(style)]) as [string[], string[]]
   const named = new RegExp(anyOf(former.filter(Boolean)) || '(?!)', 'g')
   const locks = markdownSection(text, LOCK_SECTION)
+  const hasOwnStyle = isEdited && madeStyle !== styleLinesOf(document)
   const presentLocks = locks.replace(STYLE_LINE, (_, label: string, look: string) => {
     const restyled = look.replace(named, (part) => present[former.indexOf(part)]!)
     // The model may have called it by other words.

@@ -1,11 +1,11 @@
 // Which chapter or outline item of a book an imported one stands for. Many novels count anew in each volume.
 
 import { matchStableChapterImportIds, uniquePairs } from '@shared/chapters/reimport'
-import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
+import { findVolume } from '@shared/outline/find-volume'
 import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
-import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf, volumeNameOf } from '../text/headings'
+import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf } from '../text/headings'
 import { isHeadlessOutlineTitle, isUnnamedOutlineVolume } from './outline-units'
 
 interface Titled {
@@ -19,16 +19,14 @@ interface Book {
   volumes: readonly { id: string; title: string }[]
 }
 
-type Plan = Record<'outlineItems', readonly Titled[]> & Record<'outlineVolumes', Book['volumes']>
+type Planned = Titled & { summary: string }
+type Plan = Record<'outlineItems', readonly Planned[]> & Record<'outlineVolumes', Book['volumes']>
 
-const titleKey = ({ title }: Titled) => normalizeLookupKey(title)
+const titleKey = ({ title }: { title: string }) => normalizeLookupKey(title)
 
-/** Imported id → held id, of volumes with the same title. 第1卷：渡口 is 第一卷 渡口. */
-export function matchVolumes(held: Book['volumes'], imported: Book['volumes'], kind: ProjectKind) {
-  const keyOf = ({ title }: { title: string }) =>
-    normalizeLookupKey(`${volumeNumberOf(title)}|${volumeNameOf(title, kind)}`)
-  return new Map(uniquePairs(imported, held, keyOf, keyOf).map(([volume, twin]) => [volume.id, twin.id]))
-}
+/** Imported id → held id, of volumes with the same title. */
+export const matchVolumes = (held: Book['volumes'], imported: Book['volumes']) =>
+  new Map(uniquePairs(imported, held, titleKey, titleKey).map(([volume, twin]) => [volume.id, twin.id]))
 
 /** The numbers that the volumes bear in their titles. */
 const volumeNumbers = ({ volumes }: Book) =>
@@ -95,8 +93,14 @@ export function matchPlan(plan: Plan, file: Plan, kind: ProjectKind): Map<string
       twin ? volumeId === twin.id : isUnnamedOutlineVolume(title, kind) || known.has(heldId),
     )
   }
-  const [told, volumes] = [new Set(matches.values()), matchVolumes(held.volumes, imported.volumes, kind)]
-  const placed = imported.entries.filter(({ volumeId }) => volumes.has(volumeId))
-  matchNames(placed, ({ id }) => told.has(id))
+  const [told, volumes] = [new Set(matches.values()), matchVolumes(held.volumes, imported.volumes)]
+  const retold = new Set(imported.entries.map(({ volumeId }) => volumes.get(volumeId)))
+  matchNames(imported.entries, ({ id, volumeId }) => told.has(id) || retold.has(volumeId))
+  // A plot that both tell word for word has got another name.
+  const taken = new Set(matches.values())
+  const plotOf = ({ id, title, summary }: Planned) =>
+    taken.has(id) || matches.has(id) || summary === title ? '' : summary.trim()
+  for (const [item, twin] of uniquePairs(file.outlineItems, plan.outlineItems, plotOf, plotOf))
+    matches.set(item.id, twin.id)
   return matches
 }

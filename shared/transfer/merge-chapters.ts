@@ -29,7 +29,7 @@ import {
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { NAMELESS_PRELUDE } from '@shared/text/unit-names'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
-import { uniqueId } from '@shared/values'
+import { uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isPreludeHeading } from '../text/headings'
 import { matchByTitle } from './match-titles'
@@ -215,7 +215,10 @@ function placeRevised<Merged extends ChapterOverwrite>(book: Book, merged: Merge
   const held = merged.chapters.filter(({ id }) => former.has(id))
   const chapters = placeAsInFile(held, inFile)
   const outlineItems = book.outlineItems.map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
-  if (kind === 'novel') return { ...merged, chapters, outlineItems }
+  // Where only some have the bare numbers of their chapters, two would have one.
+  const countTitles = (plan: Book['outlineItems']) => uniqueBy(plan, ({ volumeId, title }) => volumeId + title).length
+  const isClear = countTitles(outlineItems) >= countTitles(book.outlineItems)
+  if (kind === 'novel') return { ...merged, chapters, outlineItems: isClear ? outlineItems : book.outlineItems }
   const toldItemIds = [...new Set(inFile.map(({ outlineItemId }) => outlineItemId))]
   return {
     ...merged,

@@ -69,31 +69,36 @@ export function mergeImportedOutline(
     const wordTarget = isDrama ? nextWordTarget(outline.outlineItems, kind) : item.wordTarget
     return fitToProjectKind({ ...item, id: uniqueId('outline'), title, wordTarget }, kind)
   })
-  const matches = new Map(mode === 'overwrite' ? matchPlan(outline, { ...payload, outlineItems: imported }, kind) : [])
-  const found = new Map(imported.map((next, at) => [matches.get(next.id), [next, payload.outlineItems[at]] as const]))
-  const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes, kind)
-  const held = outline.outlineItems.map((item) => {
-    const [next, read] = found.get(item.id) ?? []
-    if (!next || !read) return item
-    const volumeId = (payload.outlineVolumes.length > 1 && homes.get(next.volumeId)) || item.volumeId
-    return { ...replaceItem(item, next, read, kind), volumeId }
-  })
-  const known = new Map(imported.map(({ id }) => [id, held.find((item) => item.id === matches.get(id))]))
-
+  const file = { ...payload, outlineItems: imported }
+  const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
+  const twinOf = ({ id }: OutlineItem) => outline.outlineItems.find((item) => item.id === matches.get(id))
+  const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes)
+  const isHome = ({ volumeId }: OutlineItem) => [...homes.values()].includes(volumeId)
   const { setting, imported: importedVolumes } = placePreface(outline, payload)
   const neededVolumes = importedVolumes.filter(({ id }) => {
-    const own = imported.filter((item) => item.volumeId === id)
+    const own = imported.filter((item) => item.volumeId === id).map(twinOf)
+    // The author may have renamed it.
+    const home = own.find((item) => item && !isHome(item))
+    if (home && !homes.has(id)) homes.set(id, home.volumeId)
     // One without items is still to be planned.
-    return own.length === 0 || own.some((item) => !known.get(item.id))
+    return own.length === 0 || own.includes(undefined) || !homes.has(id)
   })
   const { volumes: placed, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
     reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
     isVacant: () => outline.outlineItems.length === 0,
-    homeOf: ({ id }) => imported.flatMap((item) => (item.volumeId === id && known.get(item.id)) || [])[0]?.volumeId,
+    homeOf: ({ id }) => homes.get(id),
+  })
+  const found = new Map(imported.map((next, at) => [matches.get(next.id), [next, payload.outlineItems[at]] as const]))
+  const held = outline.outlineItems.map((item) => {
+    const [next, read] = found.get(item.id) ?? []
+    if (!next || !read) return item
+    const home = homes.get(next.volumeId) ?? ids.get(next.volumeId)
+    const volumeId = (importedVolumes.length > 1 && home) || item.volumeId
+    return { ...replaceItem(item, next, read, kind), volumeId }
   })
   // A file without volumes may tell of several. Where it has them, what it has moved takes nothing new along.
   const inFile = imported.map((item) => {
-    const own = known.get(item.id)
+    const own = held.find(({ id }) => id === matches.get(item.id))
     if (own && (importedVolumes.length < 2 || !ids.has(item.volumeId))) ids.set(item.volumeId, own.volumeId)
     return own ?? { ...item, volumeId: ids.get(item.volumeId) ?? placed[0]?.id ?? '' }
   })

@@ -1,5 +1,6 @@
 // Cuts an outline into the volumes and items of a plan.
 
+import { BOLD } from '@shared/ai/manuscript'
 import { isHeading, withoutHeading } from '@shared/chapters/heading'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
@@ -226,7 +227,10 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
     const unit = { title: WORDS[kind].wholeOutline, content: text, conflict: extractOutlineConflict(text, kind) }
     return { preface: '', volumes: [{ title: volumeTitle, introduction: '' }], units: [{ ...unit, volumeTitle }] }
   }
-  const { preface, volumes } = toVolumes(readBlocks(sections, kind), normalizeImportedUnitContent(notes))
+  // A chat sets **本卷主线：** in bold. Marks of lists and headings stay: - 第5章回收：戒指 is no chapter.
+  const plain = sections.map((section) => ({ ...section, text: section.text.replace(BOLD, '$1') }))
+  const ofAll = normalizeImportedUnitContent(notes.replace(BOLD, '$1'))
+  const { preface, volumes } = toVolumes(readBlocks(plain, kind), ofAll)
   const units = volumes.flatMap(({ title: volumeTitle, units }) =>
     units.map(({ title, content }) => {
       const plot = content || title

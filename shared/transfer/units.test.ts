@@ -421,6 +421,16 @@ test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '-
   },
 )
 
+test('an outline by a chat loses its bold marks, and none of its words', () => {
+  const text =
+    '## 第一卷 夜渡\n**本卷主线：** 她找账本。\n### 第1章 夜航\n- **剧情：** 他骂了一句**，走了。\n### 第2章 归航\n船回来了。'
+  const { volumes, units } = readOutline(text, 'novel')
+  expect([volumes[0]?.introduction, units[0]?.content]).toEqual([
+    '本卷主线： 她找账本。',
+    '- 剧情： 他骂了一句**，走了。',
+  ])
+})
+
 test('what an item lists of other chapters opens none, unless all are listed or it goes on with the numbers', () => {
   const told = parseOutlineUnits('### 第1章 退婚\n- 第5章回收：戒指\n### 第2章 反击\n她回来了。', 'novel')
   expect(told).toMatchObject([{ content: '- 第5章回收：戒指' }, { title: '第2章：反击' }])

@@ -375,5 +375,5 @@ it('says whose pictures are older than the style that a clip is ordered in, as f
     return noticesOf(card!)
   }
   expect(noticesIn(former)).toEqual([])
-  expect(noticesIn(present)).toEqual(['“林晚”“码头”的图片是换画风之前的，提示词已经写的是新画风。'])
+  expect(noticesIn(present)).toEqual(['“林晚”“码头”的图片是换画风之前的，可能不合现在的画风。'])
 })

@@ -230,7 +230,7 @@ export function storyboardContext(
     const notices: [names: string[], told: string][] = [
       [unpictured, '还没有图片，用的是平时的形象。'],
       [newLooks, '比这份分镜新，用的仍是平时的形象。要用新形象，请换图片。'],
-      [formerStyles, '的图片是换画风之前的，提示词已经写的是新画风。'],
+      [formerStyles, '的图片是换画风之前的，可能不合现在的画风。'],
     ]
     return {
       ...{ video, people: [...cast, ...strangers], unclear, pictures: taken },

@@ -120,7 +120,7 @@ export const parallelDocumentCodec: Codec<ChapterParallelDocument> = {
       storyboardUserPrompt: document.storyboardUserPrompt,
       visualStyle: document.visualStyle,
       isEdited: document.isEdited,
-      hasOwnStyle: document.hasOwnStyle,
+      madeStyle: document.madeStyle,
       sourceMark: document.sourceMark,
       sourceText: document.sourceText,
     } satisfies Record<keyof StoryboardDocumentContext, unknown>),

@@ -262,7 +262,11 @@ function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id
   const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
-  else store.createOutlineItem({ ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
+  else {
+    const place = { title: texts.toldBy ?? title, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id }
+    const id = store.createOutlineItem({ ...fields, ...place })
+    if (texts.toldBy) store.updateOutlineItem(id, { title })
+  }
 }
 
 const outline: Category = {

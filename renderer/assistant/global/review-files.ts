@@ -10,7 +10,7 @@ import { reportedChange } from '@shared/changes/reported-change'
 import type { Change } from '@shared/changes/types'
 import { isAliasTag } from '@shared/characters/aliases'
 import { isReadTag, isReplacedBy, keptTags } from '@shared/characters/read-tags'
-import { unitNumberOf } from '@shared/outline/next-number'
+import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { toSimplified } from '@shared/text/script'
 import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
@@ -306,11 +306,24 @@ function reportedName({ file: { action, target }, texts }: Write): string {
   return action === 'delete' ? `删除 ${target?.title}` : (nameIn(texts) ?? target?.title ?? '')
 }
 
+const isNewItem = ({ file: { list, target } }: Write) => list.key === 'outlineCreates' && !target
+
+/** As in a file, a whole plan that counts as the chapters without one do is theirs, whatever it calls them. */
+function toWrites(store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile): Write[] {
+  const writes = files.map((file): Write => ({ file, texts: finalTexts(file, edits[file.id]) }))
+  const planned = new Map(writes.filter(isNewItem).map((write) => [unitNumberOf(write.texts.title ?? ''), write]))
+  const chapters = store.chapters.filter(numberOf)
+  const isWhole = planned.size > 1 && chapters.every((chapter) => planned.has(numberOf(chapter)))
+  if (!isWhole || store.outlineItems.length > 0 || !countsThrough(chapters)) return writes
+  const tellers = new Map(chapters.map((chapter) => [planned.get(numberOf(chapter)), chapter.title]))
+  return writes.map((write) => ({ ...write, texts: { ...write.texts, toldBy: tellers.get(write) } }))
+}
+
 /** Of the plan, as they would be made. */
 export const findNewItems = (store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile) =>
-  files.flatMap((file) =>
-    file.list.key === 'outlineCreates' && !file.target ? outlineFields(store, finalTexts(file, edits[file.id])) : [],
-  )
+  toWrites(store, files, edits)
+    .filter(isNewItem)
+    .map(({ texts }) => outlineFields(store, { ...texts, title: texts.toldBy ?? texts.title }))
 
 /** A record that goes, or texts in it that the proposal has not known. */
 export interface Loss {
@@ -336,8 +349,7 @@ export function findLosses(files: readonly ProposalDiffFile[], edits: TextsByFil
  * Throws for an edited text that cannot be read back, and has then written nothing.
  */
 export function writeBack(store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile): string[] {
-  const writes = files.map((file): Write => ({ file, texts: finalTexts(file, edits[file.id]) }))
-  return [...groupBy(writes, ({ file }) => file.list.category)].map(([category, group]) => {
+  return [...groupBy(toWrites(store, files, edits), ({ file }) => file.list.category)].map(([category, group]) => {
     writeCategory(store, category, group)
     return describeWritten(category, group.map(reportedName))
   })

@@ -58,6 +58,7 @@ export function useBatchDelete() {
       warnKeepOne()
       return false
     }
+    store.ensureCurrentShortDramaChaptersFromOutline()
     message.success(`已删除 ${deleted} 个${words.value.unit}，其余分镜、画布和资产关联保持原分集 ID`)
     exitBatchDeleteMode()
     return true

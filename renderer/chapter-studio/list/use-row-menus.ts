@@ -54,6 +54,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
       async accept() {
         if (await isRefused()) return false
         store.deleteChapter(chapter.id)
+        store.ensureCurrentShortDramaChaptersFromOutline()
         return true
       },
     })

@@ -532,6 +532,20 @@ test('an episode that was written in its chapter is not ordered again, and the n
   for (const context of told) expect(context).toContain('她自己写的一集')
 })
 
+test.each([
+  ['第1集：银线', '第1集：银线'],
+  ['第1集', '第1集：渡口'],
+])('the outline of a text that is called %s is called %s', async (title, planned) => {
+  const { store, sync, outlines } = await openBoard()
+  const written = store.createChapter()
+  store.updateChapter(written, { title, outlineItemId: '' })
+  store.updateChapterContent('<p>队友写好的正文</p>', written)
+  await outlines.generateSingleEpisode(1, '')
+  sync([1])
+  expect(store.outlineItems.map((item) => item.title)).toEqual([planned])
+  expect(bookOf(store).chapterOf(store.outlineItems[0]!.id)?.id).toBe(written)
+})
+
 test('what stands in the project in the place of an episode is told, counted and not ordered again', async () => {
   const told: string[] = []
   const { store, studio, sync, slot, outlines, scripts, asked } = await openBoard(({ context }) => {

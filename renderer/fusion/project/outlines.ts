@@ -181,7 +181,7 @@ export function applyEpisodeToFormal(
     const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
     // A text that the author has written for it keeps its name, by which it finds its outline.
     const { unplannedChapters } = bookOf(store)
-    const own = unplannedChapters().find(({ id }) => id === episode.chapterId)
+    const own = unplannedChapters().find(({ id, title }) => id === episode.chapterId && hasOwnName(title))
     const title = own?.title ?? titleAs(number, draft, board.projectKind)
     outlineItemId = store.createOutlineItem({ ...draft, title, volumeId: volume?.id, status: 'planned' })
     written = writtenTexts(store, outlineItemId)

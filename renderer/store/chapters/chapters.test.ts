@@ -264,6 +264,27 @@ describe('editing', () => {
     expect(next.chapter('p1', 'c3')).toMatchObject({ title: '第5集：夜渡', content: '<p>5-1 夜 外 渡口</p>' })
   })
 
+  it('reads each text once that the last page has left with old scene numbers', async () => {
+    const chapters = Array.from({ length: 8 }, (_, at) =>
+      aChapter({ id: `c${at}`, title: `第${at + 1}集：夜渡${at}`, content: `<p>${at + 1}-1 夜 外 渡口</p>` }),
+    )
+    const { store, host } = await startStore(
+      aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+    )
+    host.api.readChapterFromDb.mockRejectedValue(new Error('连接中断'))
+    for (const [at, { id, title }] of chapters.entries()) {
+      store.updateChapter(id, { title: `第${at + 2}集：夜渡${at}` })
+      await store.followTitle(id, title)
+    }
+    await settle()
+    vi.clearAllTimers()
+    const { host: next } = await startStore(host.storage.payload)
+    await settle()
+    expect(next.api.readChapterFromDb).toHaveBeenCalledTimes(chapters.length)
+    for (const [at, { id }] of chapters.entries())
+      expect(next.chapter('p1', id)?.content).toBe(`<p>${at + 2}-1 夜 外 渡口</p>`)
+  })
+
   it('takes the things of nameless episodes and how the story stood along when they are renumbered by hand, the last one first', async () => {
     const chapters = [3, 4].map((number) => aChapter({ id: `c${number}`, title: `第${number}集：导入正文` }))
     const propItems = chapters.map(({ id, title }, at) => newPropItem({ name: id, chapterTitles: [title] }, id, at))

@@ -75,6 +75,14 @@ export function createChapterHeadings(
   }
 
   /** One goes after the other, or the bodies of many would push each other out of the store. */
+  async function carryTitles(former: readonly Titled[]): Promise<void> {
+    for (const { id, title } of former) {
+      const followed = following.then(() => carryTitle(id, title))
+      following = followed.catch(() => {})
+      await followed
+    }
+  }
+
   async function followTitles(projectId: string, before: readonly Titled[]): Promise<void> {
     const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
     const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
@@ -87,11 +95,7 @@ export function createChapterHeadings(
       ...withPresentTitles(held, before),
       outlineVolumes: held.outlineVolumes.map((volume) => withStatesRetitled(volume, present)),
     }))
-    for (const { id, title } of retitled) {
-      const followed = following.then(() => carryTitle(id, title))
-      following = followed.catch(() => {})
-      await followed
-    }
+    await carryTitles(retitled)
   }
 
   /**
@@ -116,7 +120,7 @@ export function createChapterHeadings(
     return result
   }
 
-  const goOn = () => oldTitles.list().forEach(({ id, title }) => void carryTitle(id, title))
+  const goOn = () => void carryTitles(oldTitles.list())
   core.books.onArrival(goOn)
   watch(core.state.hasLoadedWorkspace, goOn)
 

@@ -30,9 +30,12 @@ export function useOutlineAi(reveal: (itemId: string) => unknown) {
   async function mayGoOn(volume?: OutlineVolume): Promise<boolean> {
     const count = volume && countWhenPlanned(volume, store.outlineItems)
     if (!count) return true
+    const { unit, counter, outline } = words.value
+    const last = itemsOfVolume(store.outlineItems, volume.id).at(-1)?.title
+    const between = counter === '集' ? '点“新增节点”，在标题里写上它的集号' : '在前一个节点的菜单里选“在后面新增节点”'
     return confirm({
-      title: `${volume.title}的 ${count} 集都有集纲了，还要往后补吗？`,
-      content: `新的分集会排在“${itemsOfVolume(store.outlineItems, volume.id).at(-1)?.title}”后面（1 次 AI 调用）。要加在中间，请点“新增节点”，在标题里写上它的集号。`,
+      title: `${volume.title}的 ${count} ${counter}都有${outline}了，还要往后补吗？`,
+      content: `新的${unit}会排在“${last}”后面（1 次 AI 调用）。要加在中间，请${between}。`,
       positiveText: '往后补',
     })
   }

@@ -1,4 +1,6 @@
-import type { VisualStyleRenderMode } from '@shared/visual-style/types'
+import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-profile'
+import type { VisualStyleProfile } from '@shared/visual-style/types'
 import { describe, expect, test } from 'vitest'
 import { STORYBOARD_GENRE_IDS } from '../catalog'
 import { filterGenreRecipeModulesForSkill, minimumSkillVersionForStoryboardModules } from '../module-versions'
@@ -58,12 +60,21 @@ test.each<[Partial<DirectorPreset>, string[]]>([
 })
 
 test('a medium that the project has left is pointed out, and none that may be meant', () => {
-  const tipsFor = (productionMedium: DirectorPreset['productionMedium'], projectMode?: VisualStyleRenderMode) =>
-    detectStoryboardConflicts(aPreset({ productionMedium }), projectMode)
-  expect(tipsFor('live-action', 'stylized-3d')).toEqual([expect.stringContaining('项目现在的画风是动画')])
-  expect(tipsFor('comic-3d', 'live-action')).toEqual([expect.stringContaining('项目现在的画风是真人实拍')])
-  const others = [tipsFor('auto', 'live-action'), tipsFor('comic-2d', 'stylized-3d'), tipsFor('live-action')]
-  expect(others).toEqual([[], [], []])
+  const [animated, filmed] = (['female-3d', 'nichuan'] as const).map(createBuiltInVisualStyleProfile)
+  const tipsFor = (productionMedium: DirectorPreset['productionMedium'], profile?: VisualStyleProfile) =>
+    detectStoryboardConflicts(aPreset({ productionMedium }), profile)
+  const told = (style: string) => [expect.stringContaining(`项目现在的画风是${style}`)]
+  expect(tipsFor('live-action', animated)).toEqual(told('女频3D（'))
+  expect(tipsFor('comic-2d', animated)).toEqual(told('女频3D（'))
+  expect(tipsFor('comic-3d', filmed)).toEqual(told(filmed!.name))
+  const drawn = createCustomVisualStyleProfile(animated!)
+  const others = [
+    tipsFor('auto', filmed),
+    tipsFor('comic-3d', animated),
+    tipsFor('comic-2d', drawn),
+    tipsFor('live-action'),
+  ]
+  expect(others).toEqual([[], [], [], []])
 })
 
 test('a recipe is handed out as a copy', () => {

@@ -9,7 +9,7 @@ import {
 import type { CanvasAudioModel, CanvasModelCatalog, ManagedAudioExecution } from '@shared/canvas/catalog/types'
 import { asRecord, finiteNumber, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
-import { type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
+import { type GatewayExchange, PASS } from '../exchange'
 import { findEnabledModel, isCloudModelEnabled } from '../model-catalog/enabled'
 import { cloudFailure } from '../video/cloud-task'
 import { normalizeManagedCanvasAudioSuccessPayload } from './answer'
@@ -69,7 +69,8 @@ async function requestAudio(
   return withTimeoutSignal(AUDIO_ANSWER_TIMEOUT_MS, '音频生成超时，请稍后重试。', ask, hungUp)
 }
 
-async function submitAudio(exchange: GatewayExchange): Promise<unknown> {
+/** Speech and sound with the managed models. */
+export async function submitAudio(exchange: GatewayExchange): Promise<unknown> {
   const { gateway, response } = exchange
   const request = parseManagedCanvasAudioRequest(await exchange.body.json().catch(() => undefined))
   if (!request) return PASS
@@ -90,8 +91,3 @@ async function submitAudio(exchange: GatewayExchange): Promise<unknown> {
     })
   }
 }
-
-/** Speech and sound with the managed models. */
-export const audioGenerationRoutes: readonly GatewayRoute[] = [
-  { methods: ['POST'], path: '/api/v2/proxy/audio', handle: submitAudio },
-]

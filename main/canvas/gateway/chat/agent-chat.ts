@@ -4,7 +4,7 @@ import { observeWritingStream } from '@main/cloud/writing/stream-observer'
 import { canvasErrorMessage } from '@shared/canvas/errors/message'
 import { asRecord, asText, isRecord, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerFailure, streamCloudResponse, writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { resolveManagedAgentModel } from './models'
 import { normalizeManagedAgentRequestBody, stripManagedAgentSecrets } from './request'
 import { adaptCanvasAgentResponse } from './responses-reply'
@@ -94,7 +94,8 @@ async function chat(exchange: GatewayExchange): Promise<void> {
   await streamCloudResponse(isResponses ? await adaptCanvasAgentResponse(reply, onDiagnostic) : reply, response)
 }
 
-async function handleAgentChat(exchange: GatewayExchange): Promise<void> {
+/** The canvas's chat. */
+export async function handleAgentChat(exchange: GatewayExchange): Promise<void> {
   try {
     await chat(exchange)
   } catch (error) {
@@ -104,8 +105,3 @@ async function handleAgentChat(exchange: GatewayExchange): Promise<void> {
     })
   }
 }
-
-/** The canvas's chat. */
-export const agentChatRoutes: readonly GatewayRoute[] = [
-  { methods: ['POST'], path: '/api/v2/vq/agent/llm', handle: handleAgentChat },
-]

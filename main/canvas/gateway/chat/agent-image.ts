@@ -1,7 +1,7 @@
 import { readJson } from '@main/cloud/answers'
 import { asRecord, isRecord, trimmedList, trimmedText } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { loadImageReferences } from '../images/references'
 import { requestStoryboardImage } from '../storyboard/image-request'
 import { resolveManagedAgentImageModel } from './models'
@@ -46,7 +46,8 @@ async function draw(exchange: GatewayExchange): Promise<void> {
   })
 }
 
-async function handleAgentImage(exchange: GatewayExchange): Promise<void> {
+/** Storyboard pictures that the chat asks for. */
+export async function handleAgentImage(exchange: GatewayExchange): Promise<void> {
   try {
     await draw(exchange)
   } catch (error) {
@@ -56,8 +57,3 @@ async function handleAgentImage(exchange: GatewayExchange): Promise<void> {
     })
   }
 }
-
-/** Storyboard pictures that the chat asks for. */
-export const agentImageRoutes: readonly GatewayRoute[] = [
-  { methods: ['POST'], path: '/api/v2/vq/agent/image', handle: handleAgentImage },
-]

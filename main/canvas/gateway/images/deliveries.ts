@@ -5,7 +5,7 @@ import { contentTypeOf } from '@main/support/download'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asList, asRecord, asText } from '@shared/values'
 import { answerUnlessBegun, writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { MANAGED_CLOUD_IMAGE_OUTPUT_ROUTE } from '../paths'
 import { deliveryPaths, isImageSize, libraryImagePath } from './delivery'
 import { MANAGED_IMAGE_OUTPUT_MAX_BYTES } from './limits'
@@ -75,7 +75,8 @@ async function streamOutput(exchange: GatewayExchange, delivery: ManagedCloudIma
   )
 }
 
-async function handleManagedCloudImageOutput(exchange: GatewayExchange): Promise<void> {
+/** Images that lie in the cloud. */
+export async function handleManagedCloudImageOutput(exchange: GatewayExchange): Promise<void> {
   const { gateway, response, hungUp } = exchange
   const found = findOutput(exchange)
   if (!found) return writeJson(response, 404, { success: false, error: 'MANAGED_IMAGE_OUTPUT_NOT_FOUND' })
@@ -89,7 +90,12 @@ async function handleManagedCloudImageOutput(exchange: GatewayExchange): Promise
 }
 
 /** The canvas has copied all images of a delivery into its library, so that nobody need look for them any more. */
-async function handleManagedImageDelivered({ gateway, projectId, body, response }: GatewayExchange): Promise<void> {
+export async function handleManagedImageDelivered({
+  gateway,
+  projectId,
+  body,
+  response,
+}: GatewayExchange): Promise<void> {
   const refuse = (error: string) => writeJson(response, 400, { success: false, error })
   try {
     const report = asRecord(await body.json(MAX_REPORT_BYTES))
@@ -125,9 +131,3 @@ async function handleManagedImageDelivered({ gateway, projectId, body, response 
     answerUnlessBegun(response, 503, payload)
   }
 }
-
-/** Images that lie in the cloud, and the report that they have been kept. */
-export const imageDeliveryRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET', 'HEAD'], path: MANAGED_CLOUD_IMAGE_OUTPUT_ROUTE, handle: handleManagedCloudImageOutput },
-  { methods: ['POST'], path: '/api/v2/vq/image-delivered', handle: handleManagedImageDelivered },
-]

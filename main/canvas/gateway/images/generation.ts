@@ -4,7 +4,7 @@ import type { SubmissionState } from '@shared/canvas/errors/node-error'
 import { isProjectId } from '@shared/projects/id'
 import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
-import { type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
+import { type GatewayExchange, PASS } from '../exchange'
 import { type FailureDetails, type GenerationStage, submissionStateAfter, withDetails } from '../failure-details'
 import { decodeManagedImageOutputPayload } from './decode'
 import { rememberManagedCloudImageDelivery } from './delivery'
@@ -76,7 +76,8 @@ function submissionStateAt(stage: GenerationStage | undefined, error: unknown): 
   return stage === 'cloud-submit' ? submissionStateAfter(error) : 'not-submitted'
 }
 
-async function submitImage(exchange: GatewayExchange): Promise<unknown> {
+/** Draws images with the managed models. */
+export async function submitImage(exchange: GatewayExchange): Promise<unknown> {
   const { gateway, projectId, response } = exchange
   const body = asRecord(await exchange.body.json().catch(() => undefined))
   const managed = parseManagedCanvasImageRequest(body)
@@ -117,12 +118,3 @@ async function submitImage(exchange: GatewayExchange): Promise<unknown> {
     answerFailure(exchange, 'managed image', failure, options, generationFailureFields(failure))
   }
 }
-
-/** Draws images with the managed models. */
-export const imageGenerationRoutes: readonly GatewayRoute[] = [
-  {
-    methods: ['POST'],
-    path: /^\/api\/v2\/(?:proxy\/image|dreamina\/(?:text2image|image2image))$/,
-    handle: submitImage,
-  },
-]

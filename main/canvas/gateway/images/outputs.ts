@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import type { GatewayMemory } from '../memory'
-import { MANAGED_IMAGE_OUTPUT_ROUTE } from '../paths'
 import { MANAGED_IMAGE_OUTPUT_CACHE_MAX_BYTES, MANAGED_IMAGE_OUTPUT_CACHE_TTL_MS } from './limits'
 import type { DecodedImage } from './types'
 
@@ -35,7 +34,8 @@ export function rememberManagedImageOutput(outputs: Outputs, taskId: string, ima
   return path
 }
 
-async function handleManagedImageOutput({ gateway, method, url, response }: GatewayExchange): Promise<void> {
+/** Single images that the gateway holds. */
+export async function handleManagedImageOutput({ gateway, method, url, response }: GatewayExchange): Promise<void> {
   const outputs = gateway.memory.managedImageOutputsByPath
   pruneManagedImageOutputs(outputs)
   const output = outputs.get(url.pathname)
@@ -48,8 +48,3 @@ async function handleManagedImageOutput({ gateway, method, url, response }: Gate
   })
   response.end(method === 'HEAD' ? undefined : output.bytes)
 }
-
-/** Single images that the gateway holds. */
-export const imageOutputRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET', 'HEAD'], path: MANAGED_IMAGE_OUTPUT_ROUTE, handle: handleManagedImageOutput },
-]

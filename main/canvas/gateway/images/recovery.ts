@@ -8,7 +8,7 @@ import { getErrorMessage } from '@shared/logging/error-message'
 import { isProjectId } from '@shared/projects/id'
 import { asRecord, asText, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerUnlessBegun, writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { rememberManagedCloudImageDelivery } from './delivery'
 import { CLIENT_TASK_ID, IMAGE_TARGET_TYPE, imageTargetId } from './target'
 
@@ -78,7 +78,8 @@ async function recover(exchange: GatewayExchange, clientTaskId: string, libraryP
   writeJson(response, 200, rememberManagedCloudImageDelivery(gateway, payload, identity))
 }
 
-async function handleManagedImageRecovery(exchange: GatewayExchange): Promise<void> {
+/** Finds images again whose answer never arrived. */
+export async function handleManagedImageRecovery(exchange: GatewayExchange): Promise<void> {
   const { gateway, projectId, url, response } = exchange
   const clientTaskId = url.searchParams.get('clientTaskId') ?? ''
   const libraryProjectId = url.searchParams.get('projectId') ?? ''
@@ -93,8 +94,3 @@ async function handleManagedImageRecovery(exchange: GatewayExchange): Promise<vo
     answerUnlessBegun(response, 503, { success: false, error: UNAVAILABLE, retryable: true })
   }
 }
-
-/** Finds images again whose answer never arrived. */
-export const imageRecoveryRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET'], path: '/api/v2/vq/image-recover', handle: handleManagedImageRecovery },
-]

@@ -1,10 +1,10 @@
 import { getErrorMessage } from '@shared/logging/error-message'
 import { writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { projectManagedModelCatalog } from './projection'
 
 /** The models that the canvas may offer. */
-async function answerModelCatalog({ gateway, url, response }: GatewayExchange): Promise<void> {
+export async function answerModelCatalog({ gateway, url, response }: GatewayExchange): Promise<void> {
   const { getManagedModelCatalog, onDiagnostic } = gateway.options
   onDiagnostic(`[DEBUG] 收到模型目录请求: ${url.pathname}`)
   onDiagnostic('[DEBUG] 开始获取云端模型目录...')
@@ -25,7 +25,3 @@ async function answerModelCatalog({ gateway, url, response }: GatewayExchange): 
     })
   }
 }
-
-export const modelCatalogRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET'], path: '/api/v2/vq/model-catalog', handle: answerModelCatalog },
-]

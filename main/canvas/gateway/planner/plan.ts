@@ -2,7 +2,7 @@ import { findWholeRecord } from '@shared/ai/extract-json'
 import { asList, asText, errorMessage, isRecord, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
 import { readCanvasMediaContext } from '../canvas-origin'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { resolveManagedCodexSelectedCloudSkill } from './cloud-skills'
 import { loadManagedCodexImages } from './images'
 import {
@@ -143,7 +143,8 @@ async function plan(exchange: GatewayExchange): Promise<void> {
   writeJson(response, 200, { success: true, text, modelLabel: label, selectedSkill })
 }
 
-async function handlePlan(exchange: GatewayExchange): Promise<void> {
+/** One plan for the canvas, made by an agent that looks at its pictures. */
+export async function handlePlan(exchange: GatewayExchange): Promise<void> {
   try {
     await plan(exchange)
   } catch (error) {
@@ -152,8 +153,3 @@ async function handlePlan(exchange: GatewayExchange): Promise<void> {
     answerFailure(exchange, 'managed codex plan', error, { fallbackCode, fallbackMessage, message, status })
   }
 }
-
-/** One plan for the canvas, made by an agent that looks at its pictures. */
-export const planRoutes: readonly GatewayRoute[] = [
-  { methods: ['POST'], path: '/api/v2/vq/codex/plan', handle: handlePlan },
-]

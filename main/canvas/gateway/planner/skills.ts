@@ -1,6 +1,6 @@
 import { asRecord, asText, errorMessage, isOneOf } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import {
   listCallableManagedCodexCloudSkills,
   resolveManagedCodexSelectedCloudSkill,
@@ -9,7 +9,7 @@ import {
 
 const MAX_REQUEST_BYTES = 4096
 
-async function answerInstructions({ gateway, projectId, body, response }: GatewayExchange): Promise<void> {
+export async function answerInstructions({ gateway, projectId, body, response }: GatewayExchange): Promise<void> {
   try {
     const { skillRef, profile } = asRecord(await body.json(MAX_REQUEST_BYTES))
     const reference = asText(skillRef)
@@ -39,7 +39,7 @@ function answerSkillFailure(exchange: GatewayExchange, error: unknown): void {
 }
 
 /** The planner may also use the canvas's own skills. The canvas asks for those of the cloud to make its list. */
-async function answerSkills(exchange: GatewayExchange): Promise<void> {
+export async function answerSkills(exchange: GatewayExchange): Promise<void> {
   const { gateway, projectId, url, response } = exchange
   const { cloudSkills, listUnifiedCanvasSkills } = gateway.options
   const isForPlanner = url.pathname === '/api/v2/vq/codex/skills'
@@ -53,8 +53,3 @@ async function answerSkills(exchange: GatewayExchange): Promise<void> {
     answerSkillFailure(exchange, error)
   }
 }
-
-export const canvasSkillRoutes: readonly GatewayRoute[] = [
-  { methods: ['POST'], path: '/api/v2/vq/skills/instructions', handle: answerInstructions },
-  { methods: ['GET'], path: /^\/api\/v2\/vq\/(?:codex\/)?skills$/, handle: answerSkills },
-]

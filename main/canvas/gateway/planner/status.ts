@@ -3,10 +3,11 @@ import { findCodexRuntimeArtifact } from '@main/coding-agent/runtime-artifacts'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { pickFields } from '@shared/values'
 import { writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { MAX_PLAN_IMAGES } from './plan-request'
 
-async function answerStatus({ gateway, response }: GatewayExchange): Promise<void> {
+/** Whether the canvas can have plans made, and by which models. */
+export async function answerPlannerStatus({ gateway, response }: GatewayExchange): Promise<void> {
   const { visionModels, onDiagnostic } = gateway.options
   const unavailable = (reason: string) => writeJson(response, 200, { success: true, available: false, reason })
   if (!findCodexRuntimeArtifact(process.platform, process.arch)) {
@@ -23,8 +24,3 @@ async function answerStatus({ gateway, response }: GatewayExchange): Promise<voi
     unavailable('当前云端账号没有可用的 Codex 视觉模型。')
   }
 }
-
-/** Whether the canvas can have plans made, and by which models. */
-export const plannerStatusRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET'], path: '/api/v2/vq/codex/status', handle: answerStatus },
-]

@@ -1,12 +1,12 @@
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, asText, trimmedText } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 
 const MAX_REQUEST_BYTES = 4096
 const ASSET_ID = /^[\w:-]{1,512}$/
 
-async function listManagedAssets({ gateway, projectId, response }: GatewayExchange): Promise<void> {
+export async function listManagedAssets({ gateway, projectId, response }: GatewayExchange): Promise<void> {
   if (!projectId) return writeJson(response, 503, { error: '当前项目资产列表不可用，请重新打开画布' })
   try {
     const { getManagedAssets, getChapterIds } = gateway.options
@@ -18,13 +18,13 @@ async function listManagedAssets({ gateway, projectId, response }: GatewayExchan
 }
 
 /** What a storyboard's cards show by now. */
-async function readStoryboardContext({ gateway, projectId, url, response }: GatewayExchange): Promise<void> {
+export async function readStoryboardContext({ gateway, projectId, url, response }: GatewayExchange): Promise<void> {
   const documentId = url.searchParams.get('documentId') ?? ''
   writeJson(response, 200, await gateway.options.getStoryboardContext(projectId, documentId))
 }
 
 /** The bytes of an asset on this machine, or where they lie. */
-async function resolveLocalReference({ gateway, projectId, body, response }: GatewayExchange): Promise<void> {
+export async function resolveLocalReference({ gateway, projectId, body, response }: GatewayExchange): Promise<void> {
   try {
     const assetId = asText(asRecord(await body.json(MAX_REQUEST_BYTES)).assetId)
     if (!projectId || !ASSET_ID.test(assetId)) {
@@ -38,7 +38,7 @@ async function resolveLocalReference({ gateway, projectId, body, response }: Gat
 }
 
 /** The address of an asset's copy in the cloud, which is uploaded first where there is none. */
-async function resolveCloudReference(exchange: GatewayExchange): Promise<void> {
+export async function resolveCloudReference(exchange: GatewayExchange): Promise<void> {
   const { gateway, projectId, body, response } = exchange
   try {
     const source = trimmedText(asRecord(await body.json()).source)
@@ -55,10 +55,3 @@ async function resolveCloudReference(exchange: GatewayExchange): Promise<void> {
     })
   }
 }
-
-export const projectReferenceRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET'], path: '/api/v2/vq/managed-assets', handle: listManagedAssets },
-  { methods: ['GET'], path: '/api/v2/vq/storyboard-context', handle: readStoryboardContext },
-  { methods: ['POST'], path: '/api/v2/vq/reference-local', handle: resolveLocalReference },
-  { methods: ['POST'], path: '/api/v2/vq/reference-url', handle: resolveCloudReference },
-]

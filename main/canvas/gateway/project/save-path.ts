@@ -1,11 +1,11 @@
 import { errorMessage } from '@shared/values'
 import { writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 
 const MAX_REQUEST_BYTES = 4096
 
 /** Asks the author where a download should go. The answer is null when the dialog was cancelled. */
-async function selectSavePath({ gateway, body, response }: GatewayExchange): Promise<void> {
+export async function selectSavePath({ gateway, body, response }: GatewayExchange): Promise<void> {
   try {
     const filePath = await gateway.options.selectDownloadSavePath(await body.json(MAX_REQUEST_BYTES))
     writeJson(response, 200, { filePath: filePath ?? null })
@@ -13,7 +13,3 @@ async function selectSavePath({ gateway, body, response }: GatewayExchange): Pro
     writeJson(response, 400, { error: errorMessage(error, '保存位置选择失败') })
   }
 }
-
-export const savePathRoutes: readonly GatewayRoute[] = [
-  { methods: ['POST'], path: '/api/v2/vq/download-save-path', handle: selectSavePath },
-]

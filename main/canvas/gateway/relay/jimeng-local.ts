@@ -1,14 +1,9 @@
 import { writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 
 /** To the service that works on the author's own Jimeng account. It writes the whole answer. */
-async function forwardToJimengLocal({ gateway, url, method, body, response }: GatewayExchange): Promise<void> {
+export async function forwardToJimengLocal({ gateway, url, method, body, response }: GatewayExchange): Promise<void> {
   const { handleJimengLocal } = gateway.options
   if (handleJimengLocal) await handleJimengLocal(url, method, body.unread(), response)
   else writeJson(response, 503, { success: false, error: 'JIMENG_LOCAL_NOT_AVAILABLE' })
 }
-
-/** Everything under the two names of that service which no managed model has taken. */
-export const jimengLocalRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET', 'POST'], path: /^\/api\/v2\/(?:jimeng-local|dreamina)\//, handle: forwardToJimengLocal },
-]

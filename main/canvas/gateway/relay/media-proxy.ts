@@ -1,7 +1,7 @@
 import { openManagedCanvasMediaStream } from '@main/canvas/media-fetch/stream'
 import { errorMessage, trimmedText } from '@shared/values'
 import { writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { readRangeHeaders, sendMedia } from '../media-answer'
 
 const MANAGED_CANVAS_MEDIA_PROXY_MAX_BYTES = 1024 ** 3
@@ -21,7 +21,7 @@ const REFUSALS: readonly (readonly [failure: RegExp, status: number, error: stri
 ]
 
 /** Shows the canvas media that lie anywhere on the internet. */
-async function handleManagedMediaProxy(exchange: GatewayExchange) {
+export async function handleManagedMediaProxy(exchange: GatewayExchange) {
   const { gateway, method, url, response } = exchange
   const source = trimmedText(url.searchParams.get('url'))
   if (!source || source.length > MAX_URL_LENGTH) {
@@ -45,7 +45,3 @@ async function handleManagedMediaProxy(exchange: GatewayExchange) {
 
   await sendMedia(exchange, media).catch(() => {})
 }
-
-export const mediaProxyRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET', 'HEAD'], path: '/api/v2/vq/media-proxy', handle: handleManagedMediaProxy },
-]

@@ -3,7 +3,7 @@ import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, errorCode } from '@shared/values'
 import { answerFailure, streamCloudResponse, writeJson } from '../answers'
 import { declaredLengthOf, MAX_REPLAYABLE_BODY_BYTES } from '../body'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 
 const PASSED_HEADERS = ['accept', 'content-type', 'x-twc-install-id', 'x-request-id', 'idempotency-key']
 const LOST_LOGIN_CODES = ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED']
@@ -49,7 +49,7 @@ async function relayToCloud(exchange: GatewayExchange): Promise<void> {
   writeJson(response, answer.status, (await readJson(answer)) ?? { success: false, error: 'EXTERNAL_ERROR' })
 }
 
-async function passThrough(exchange: GatewayExchange): Promise<void> {
+export async function passThrough(exchange: GatewayExchange): Promise<void> {
   try {
     await relayToCloud(exchange)
   } catch (error) {
@@ -60,7 +60,3 @@ async function passThrough(exchange: GatewayExchange): Promise<void> {
     })
   }
 }
-
-export const passThroughRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET', 'POST'], path: /^\//, handle: passThrough },
-]

@@ -1,6 +1,6 @@
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { MANAGED_PROMPT_ASSISTANT_ROUTE, MANAGED_STORYBOARD_ROUTE } from '../paths'
 import { PROMPT_ASSISTANT_STEPS, STORYBOARD_STEPS } from './steps'
 
@@ -20,7 +20,8 @@ function failureOptions(text: string) {
   return { fallbackCode: 'CANVAS_TIDEWREN_FEATURE_FAILED', fallbackMessage }
 }
 
-async function handleManagedTidewrenFeature(exchange: GatewayExchange): Promise<void> {
+/** Storyboard steps and the prompt assistant. */
+export async function handleManagedTidewrenFeature(exchange: GatewayExchange): Promise<void> {
   const { projectId, url, body, response } = exchange
   const [, storyboardStep = ''] = MANAGED_STORYBOARD_ROUTE.exec(url.pathname) ?? []
   const [, assistantStep = ''] = MANAGED_PROMPT_ASSISTANT_ROUTE.exec(url.pathname) ?? []
@@ -36,9 +37,3 @@ async function handleManagedTidewrenFeature(exchange: GatewayExchange): Promise<
     answerFailure(exchange, `managed TIDEWREN ${url.pathname}`, error, failureOptions(errorMessage(error)))
   }
 }
-
-/** Storyboard steps and the prompt assistant. */
-export const storyboardFeatureRoutes: readonly GatewayRoute[] = [
-  { methods: ['POST'], path: MANAGED_STORYBOARD_ROUTE, handle: handleManagedTidewrenFeature },
-  { methods: ['POST'], path: MANAGED_PROMPT_ASSISTANT_ROUTE, handle: handleManagedTidewrenFeature },
-]

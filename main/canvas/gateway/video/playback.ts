@@ -1,9 +1,8 @@
 import { getErrorMessage } from '@shared/logging/error-message'
 import { errorCode, errorMessage } from '@shared/values'
 import { answerUnlessBegun } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { readRangeHeaders, sendMedia } from '../media-answer'
-import { MANAGED_SEEDANCE_OUTPUT_ROUTE } from '../paths'
 import { openManagedSeedancePlaybackStream, recoverManagedSeedanceOutputFromPath } from './outputs'
 
 /** The first pattern that fits the failure tells what to answer. */
@@ -14,7 +13,8 @@ const REFUSALS: readonly (readonly [failure: RegExp, status: number, error: stri
   [/^/, 502, 'MANAGED_SEEDANCE_PLAYBACK_UNAVAILABLE'],
 ]
 
-async function playVideo(exchange: GatewayExchange): Promise<void> {
+/** The videos, from the cloud until they lie on disk. */
+export async function playVideo(exchange: GatewayExchange): Promise<void> {
   const { gateway, method, url, response } = exchange
   try {
     const state = await recoverManagedSeedanceOutputFromPath(
@@ -31,8 +31,3 @@ async function playVideo(exchange: GatewayExchange): Promise<void> {
     answerUnlessBegun(response, status, { success: false, error })
   }
 }
-
-/** The videos, from the cloud until they lie on disk. */
-export const videoPlaybackRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET', 'HEAD'], path: MANAGED_SEEDANCE_OUTPUT_ROUTE, handle: playVideo },
-]

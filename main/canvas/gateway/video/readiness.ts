@@ -1,13 +1,14 @@
 import { getErrorMessage } from '@shared/logging/error-message'
 import { trimmedText } from '@shared/values'
 import { writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { MANAGED_SEEDANCE_OUTPUT_ROUTE } from '../paths'
 import { recoverManagedSeedanceOutputFromPath, refreshManagedSeedanceOutputSource } from './outputs'
 
 const READINESS = { succeeded: 'ready', failed: 'failed', pending: 'pending' }
 
-async function tellReadiness({ gateway, url, response }: GatewayExchange): Promise<void> {
+/** Whether a finished video has reached this machine. */
+export async function tellReadiness({ gateway, url, response }: GatewayExchange): Promise<void> {
   const path = trimmedText(url.searchParams.get('sourceUrl'))
   if (!MANAGED_SEEDANCE_OUTPUT_ROUTE.test(path)) {
     return writeJson(response, 400, { status: 'failed', error: '视频地址无效。' })
@@ -30,8 +31,3 @@ async function tellReadiness({ gateway, url, response }: GatewayExchange): Promi
     writeJson(response, 502, { status: 'failed', error: '暂时无法接收视频，请重试；无需重新生成。' })
   }
 }
-
-/** Whether a finished video has reached this machine. */
-export const videoReadinessRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET'], path: '/api/v2/vq/video-readiness', handle: tellReadiness },
-]

@@ -14,7 +14,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import { writeJson } from '../answers'
-import type { GatewayExchange, GatewayRoute } from '../exchange'
+import type { GatewayExchange } from '../exchange'
 import { videoTasksPath } from './cloud-task'
 import { fetchVideoRecoveryWithRetry, videoRecoveryQueryFailure } from './recovery-query'
 import {
@@ -94,7 +94,7 @@ const summarize = (task: UnknownRecord) => ({
 })
 
 /** The recent tasks of the project, page by page, for an author who looks for one. */
-function listTasks(exchange: GatewayExchange): Promise<void> {
+export function listVideoTasks(exchange: GatewayExchange): Promise<void> {
   const { projectId, url } = exchange
   const cursor = trimmedText(url.searchParams.get('cursor'))
   const texts = { unavailable: '暂时无法读取云端任务，请恢复登录或稍后重试。', afterLogin: '继续找回原任务' }
@@ -121,7 +121,7 @@ function lineOfModel(modelId: string): string {
 }
 
 /** The task that a request of the canvas has become, or one that was chosen from the list. */
-function findTask(exchange: GatewayExchange): Promise<void> {
+export function findVideoTask(exchange: GatewayExchange): Promise<void> {
   const { projectId, url } = exchange
   const [requestId = '', modelId = '', taskId = ''] = ['requestId', 'modelId', 'taskId'].map((name) =>
     trimmedText(url.searchParams.get(name)),
@@ -159,9 +159,3 @@ function findTask(exchange: GatewayExchange): Promise<void> {
     }
   })
 }
-
-/** Finds tasks again whose submission was never answered. */
-export const videoRecoveryRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET'], path: '/api/v2/vq/video-recovery-tasks', handle: listTasks },
-  { methods: ['GET'], path: '/api/v2/vq/video-recovery', handle: findTask },
-]

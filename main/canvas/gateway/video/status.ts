@@ -6,7 +6,7 @@ import { managedSeedanceLineName, WORKFLOW_LINE } from '@shared/canvas/video/lin
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asList, asRecord, isRecord, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
-import { type GatewayContext, type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
+import { type GatewayContext, type GatewayExchange, PASS } from '../exchange'
 import { cloudFailure, finishedVideoUrls, videoTaskPath, videoTaskStatusOf } from './cloud-task'
 import { failureReasons } from './failure-reasons'
 import { managedSeedancePlaybackPath } from './output-paths'
@@ -128,7 +128,8 @@ async function queryVideo({ gateway, response }: GatewayExchange, asked: VideoTa
   writeJson(response, 200, describeTask(gateway, asked, body.task, place))
 }
 
-async function answerStatus(exchange: GatewayExchange): Promise<unknown> {
+/** The state of a submitted task. */
+export async function answerVideoStatus(exchange: GatewayExchange): Promise<unknown> {
   const asked = managedSeedanceTaskIdentity(exchange.url.searchParams.get('submitId'))
   if (!asked) return PASS
   try {
@@ -151,7 +152,7 @@ function readWarmedTasks(submitIds: unknown): string[] {
 }
 
 /** Reads the state of many tasks at once, so that asking for each costs no request of its own. */
-async function warmStatus({ gateway, body, response }: GatewayExchange): Promise<void> {
+export async function warmStatus({ gateway, body, response }: GatewayExchange): Promise<void> {
   try {
     const { submitIds } = asRecord(await body.json(MAX_WARM_REQUEST_BYTES))
     const taskIds = readWarmedTasks(submitIds)
@@ -163,9 +164,3 @@ async function warmStatus({ gateway, body, response }: GatewayExchange): Promise
     writeJson(response, 503, { error: '任务批量核对暂不可用，原任务仍保留' })
   }
 }
-
-/** The state of submitted tasks, singly and warmed in one batch. */
-export const videoStatusRoutes: readonly GatewayRoute[] = [
-  { methods: ['GET'], path: '/api/v2/dreamina/query_result', handle: answerStatus },
-  { methods: ['POST'], path: '/api/v2/vq/video-status-warm', handle: warmStatus },
-]

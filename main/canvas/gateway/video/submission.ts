@@ -2,15 +2,15 @@ import { managedSeedanceLineName } from '@shared/canvas/video/lines'
 import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
-import { type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
+import { type GatewayExchange, PASS } from '../exchange'
 import { withDetails } from '../failure-details'
 import { findEnabledModel } from '../model-catalog/enabled'
-import { MANAGED_SEEDANCE_VIDEO_SUBMIT_ROUTE } from '../paths'
 import { managedSeedanceFailureMessage } from './failure-message'
 import { parseCloudManagedVideoRequest } from './request'
 import { submitManagedSeedance } from './submit'
 
-async function submitVideo(exchange: GatewayExchange): Promise<unknown> {
+/** Orders videos. What is no managed model goes on to the local Jimeng service. */
+export async function submitVideo(exchange: GatewayExchange): Promise<unknown> {
   const { gateway, url, body, response } = exchange
   const refuse = (error: string, code: string) => writeJson(response, 403, { success: false, error, code })
   let line = 'tarnel'
@@ -37,8 +37,3 @@ async function submitVideo(exchange: GatewayExchange): Promise<unknown> {
     })
   }
 }
-
-/** Orders videos. What is no managed model goes on to the local Jimeng service. */
-export const videoSubmissionRoutes: readonly GatewayRoute[] = [
-  { methods: ['POST'], path: MANAGED_SEEDANCE_VIDEO_SUBMIT_ROUTE, handle: submitVideo },
-]
