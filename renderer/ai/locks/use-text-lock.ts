@@ -1,10 +1,12 @@
 import { useAppStore } from '@renderer/store'
-import { changedTexts } from '@renderer/store/changed-texts'
 import { isBecomingDirectorScript } from '@renderer/store/director-script-runs'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'
-import { computed } from 'vue'
+import { computed, shallowReactive } from 'vue'
 import { useFirstDraftLock } from './first-draft'
+
+/** The chapters whose text is being changed at their author's word. It is read-only meanwhile, so an undo leads back. */
+export const changedTexts = shallowReactive(new Set<string>())
 
 /** Why the open text is read-only just now; empty while it is not. What is typed would be written over. */
 export function useTextLock() {
