@@ -100,3 +100,15 @@ it('who is writing hears that the lead has another name, and sees the conflict o
   const added = b.page.getByRole('option').filter({ hasText: '第5集' })
   await added.getByText('沈知意要上船，船票在仇人手里。', { exact: true }).waitFor()
 })
+
+it('who plans an episode anew and who writes it meanwhile both hear that the script follows another plot', async () => {
+  const [a, b] = await twoAtWork()
+  await write(b, '第4集：船票', '4-1 日 内 船舱')
+  await button(a.page, '返回工作台').click()
+  await choosePanel(a.page, '集纲')
+  await change(a, '船票', '剧情描述', '收信人没有回来。')
+  await openChapter(a, 'c1')
+  const notice = '“第4集：船票”的剧情改过，而正文是按原来的剧情写的'
+  await Promise.all([shows(b.page, notice), publishEpisodes(a.page)])
+  await Promise.all([shows(a.page, notice), publishEpisodes(b.page)])
+})

@@ -9,7 +9,7 @@ const FLAWS: Record<keyof OutdatedChapters, string> = {
   outgrown: '去 AI 版里没有后来写的内容',
   storyboards: '分镜早于现在的正文',
   reviews: '审阅早于现在的正文',
-  summaries: '摘要早于现在的正文',
+  summaries: '摘要不是按现在的正文写的',
 }
 const NAMED_CHAPTERS = 6
 

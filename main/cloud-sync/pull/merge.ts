@@ -8,6 +8,7 @@ import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
 import type { ContestedField } from '@shared/changes/types'
 import { isWritten } from '@shared/chapters/plan-text'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import {
@@ -97,11 +98,22 @@ function namedBy(text: ChapterText, payload: unknown) {
   return text === 'content' ? chapter : { ...chapter, title: humanizedTitle(asText(chapter.title)) }
 }
 
-/** The de-AI text comes from one side, and was made from what that side says. */
-function withHumanizedSource(chapter: UnknownRecord, sides: readonly UnknownRecord[]): UnknownRecord {
+/**
+ * The de-AI text comes from one side, and was made from what that side says. A plot that the other side has changed while the
+ * script was written was made from no text: it has its own mark.
+ */
+function withSources(chapter: UnknownRecord, sides: readonly UnknownRecord[]): UnknownRecord {
   const side = sides.find(({ humanizedContent }) => humanizedContent && humanizedContent === chapter.humanizedContent)
-  return side ? { ...chapter, humanizedFrom: side.humanizedFrom ?? side.content } : chapter
+  const [script, other] = sides.filter(isWritten)
+  const plot = asText(chapter.summary)
+  return {
+    ...chapter,
+    ...(side && { humanizedFrom: side.humanizedFrom ?? side.content }),
+    ...(script && !other && isOtherPlot(asText(script.summary), plot) && { summarySource: sourceMarkOf(plot) }),
+  }
 }
+
+const isReplanned = ({ summary, summarySource }: UnknownRecord) => summarySource === sourceMarkOf(asText(summary))
 
 /** In which volume a chapter lies, with its place in the plan. The team's stands, as in the order of the chapters. */
 const isVolume = ({ path: [field = ''] }: ContestedField) => ['volumeId', 'outlineItemId'].includes(field)
@@ -216,7 +228,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const { value, contested } = base
       ? applyChange(now, { base, own }, { late: 'yields' })
       : { value: now, contested: [{ path: [], own, now }] }
-    const payload = entity.entityType === 'chapter' ? withHumanizedSource(value, [now, own]) : value
+    const payload = entity.entityType === 'chapter' ? withSources(value, [now, own]) : value
     const merged = { ...entity, payload, payloadHash: hashPayload(payload) }
     const withVoices = withUnsentVoices(merged, own, row?.lastSyncedAt) ?? merged
     // A waiting change names the whole list as it was here. Only without a base is it all that tells of the pictures.
@@ -224,12 +236,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const joined = operation ? withImageOperation(withVoices, operation) : withVoices
     merge.incoming.push(joined)
     if (!entitiesSemanticallyMatch(joined, entity)) merge.keepLocalDirtyEntityKeys.add(key)
-    if (contested.length === 0) {
-      const isWrittenHere = entity.entityType === 'chapter' && isWritten(own) && !isWritten(now)
-      if (isWrittenHere && isOtherPlot(asText(own.summary), asText(now.summary)))
-        merge.news.push({ kind: 'replanned', payload })
-      return
-    }
+    if (contested.length === 0) return
     noteConflict(entity, local, false)
     const isText = (field: string | undefined) => !field || CHAPTER_TEXTS.some((text) => text === field)
     const isKeptAsText = KEPT_AS_TEXTS.includes(entity.entityType)
@@ -268,9 +275,13 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     )
   }
 
+  function keepWithBelongings(chapter: WorkspaceCloudEntity): void {
+    keepDraft(chapter)
+    for (const belonging of readChapterBelongings(db, projectId, chapter.entityId)) staying.add(entityKey(belonging))
+  }
+
   function keepAsCopy(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): void {
-    keepDraft(entity)
-    for (const belonging of readChapterBelongings(db, projectId, local.entityId)) staying.add(entityKey(belonging))
+    keepWithBelongings(entity)
     merge.keptChapterIds.push(entity.entityId)
     merge.news.push({ kind: 'copied', payload: local.payload, by: makerOf?.(entity.entityId)?.name })
   }
@@ -303,20 +314,12 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     }
     if (deleted && local && entityType === 'chapter' && wouldTakeWork(local)) {
       if (isBegunAnew(local)) return void keepAsCopy(entity, local)
-      keepDraft(entity)
-      noteConflict(entity, local, true)
-      for (const belonging of readChapterBelongings(db, projectId, local.entityId)) staying.add(entityKey(belonging))
-      return
+      keepWithBelongings(entity)
+      return void noteConflict(entity, local, true)
     }
-    if (deleted && staying.has(key)) {
-      keepDraft(entity)
-      return
-    }
+    if (deleted && staying.has(key)) return void keepDraft(entity)
     // What is being paid for must find its place.
-    if (deleted && local && isAwaited(local)) {
-      keepDeleted(entity, local)
-      return
-    }
+    if (deleted && local && isAwaited(local)) return void keepDeleted(entity, local)
     function takeCloudSide(): void {
       if (wasDeletedHere && !deleted) returned.add(key)
       if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
@@ -368,6 +371,11 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const row = readSyncRow(db, projectId, entity)
     // A later answer was here first.
     if ((row?.lastSeenRevision ?? 0) <= revision) decide(entity, row)
+  }
+  for (const { entityType, entityId, payload } of merge.incoming) {
+    const held = localRecords.get(entityKey({ entityType, entityId }))
+    if (entityType === 'chapter' && held && isReplanned(asRecord(payload)) && !isReplanned(asRecord(held.payload)))
+      merge.news.push({ kind: 'replanned', payload })
   }
   return merge
 }

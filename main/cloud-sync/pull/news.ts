@@ -10,7 +10,7 @@ import { recordWorkspaceSyncRunLog } from '../state/logs'
  * deleted with relations that were written here; passed over, since it cannot be read; published from here, and by now
  * replaced or deleted by a teammate; moved in its list, as elsewhere to another place; added here, under a number that has
  * to follow the team's; a volume that has another name here than the team gives it now; a card of a name that another one
- * has here; a card that a teammate has renamed, with both names; a chapter written here, whose plot is another one by now.
+ * has here; a card that a teammate has renamed, with both names; a chapter that one has written and another planned anew.
  */
 const SENTENCES = {
   kept: (names) => `${names}已在别处删除；本机还有未同步的修改，因此保留下来并重新同步`,
@@ -28,7 +28,7 @@ const SENTENCES = {
   named: (names) => `${names}在两处都改过名；本机仍用自己的名字，队友看到的是团队版`,
   namesake: (names) => `${names}在别处也建了一张，两张都已保留；说的是同一个时，请把内容并到一张，再删去另一张`,
   renamed: (names) => `${names}已在别处改名；你写的正文里若还是原来的名字，请用编辑器的“查找”把它替换掉`,
-  replanned: (names) => `${names}的剧情在别处改过，而本机已按原来的写出正文；正文没有动，请看看两者是否还相符`,
+  replanned: (names) => `${names}的剧情改过，而正文是按原来的剧情写的；两者都已保留，请看看是否还相符`,
   unread: (names) => `云端的${names}无法读取，已跳过；本机原有的内容不变，其余内容照常同步`,
 } satisfies Record<string, (names: string, by: string) => string>
 
