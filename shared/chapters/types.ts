@@ -20,7 +20,7 @@ export interface ChapterRecord {
   outlineItemId: string
   title: string
   summary: string
-  /** The text that the summary tells, where somebody has written it from one. */
+  /** The text that the summary was written from, or itself: a plot that was changed while somebody wrote the text. */
   summarySource?: SourceMark
   /** A `ChapterStatus`; other stored values are kept. */
   status: string

@@ -104,7 +104,7 @@ function namedBy(text: ChapterText, payload: unknown) {
  */
 function withSources(chapter: UnknownRecord, sides: readonly UnknownRecord[]): UnknownRecord {
   const side = sides.find(({ humanizedContent }) => humanizedContent && humanizedContent === chapter.humanizedContent)
-  const [script, other] = sides.filter(isWritten)
+  const [script, other] = isWritten(chapter) ? sides.filter(isWritten) : []
   const plot = asText(chapter.summary)
   return {
     ...chapter,
@@ -118,8 +118,6 @@ const isReplanned = ({ summary, summarySource }: UnknownRecord) => summarySource
 /** In which volume a chapter lies, with its place in the plan. The team's stands, as in the order of the chapters. */
 const isVolume = ({ path: [field = ''] }: ContestedField) => ['volumeId', 'outlineItemId'].includes(field)
 
-const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
-
 export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: MergeSources): BoundCloudPullMerge {
   const { binding, remote, revision, isAwaited, workedChapterIds, makerOf } = sources
   const { localProjectId: projectId, ownerType } = binding
@@ -129,7 +127,6 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   const outbox = readActiveCloudWorkspaceOutboxOperation(db, projectId)
   const sent = new Map(outbox?.changes.map((change) => [entityKey(change), change.payloadHash]))
   const wasSent = readSent(db, projectId)
-
   const isCounted = isTeamDrama(db, projectId)
 
   const undecided = readOpenCloudWorkspaceConflicts(db, projectId)
@@ -176,7 +173,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       baseRevision: binding.cloudRevision,
       localPayload: local?.payload ?? null,
       remotePayload: payload,
-      localDeleted: gone(local),
+      localDeleted: local?.deleted ?? true,
       remoteDeleted: deleted,
       remotePayloadHash,
       isOpen,
@@ -186,6 +183,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   function keepDraft(entity: WorkspaceCloudEntity): void {
     merge.preserveLocalDirtyEntityKeys.add(entityKey(entity))
     merge.standing.push(entity)
+    if (entity.deleted && entity.entityType === 'chapter')
+      for (const belonging of readChapterBelongings(db, projectId, entity.entityId)) staying.add(entityKey(belonging))
   }
 
   /** Nobody's words or new pictures go with a card that somebody else deletes. */
@@ -200,9 +199,13 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     return isEdited(agreed, payload)
   }
 
+  function keepOwn({ remotePayloadHash }: WorkspaceCloudEntity, own: WorkspaceCloudEntity): void {
+    merge.keepLocalDirtyEntityKeys.add(entityKey(own))
+    merge.standing.push({ ...own, remotePayloadHash })
+  }
+
   function keepDeleted(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): void {
-    merge.keepLocalDirtyEntityKeys.add(entityKey(entity))
-    merge.standing.push({ ...local, remotePayloadHash: entity.remotePayloadHash })
+    keepOwn(entity, local)
     merge.news.push({ kind: 'kept', payload: local.payload })
     for (const tie of readTiesOf(db, local)) staying.add(entityKey(tie))
   }
@@ -275,13 +278,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     )
   }
 
-  function keepWithBelongings(chapter: WorkspaceCloudEntity): void {
-    keepDraft(chapter)
-    for (const belonging of readChapterBelongings(db, projectId, chapter.entityId)) staying.add(entityKey(belonging))
-  }
-
   function keepAsCopy(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): void {
-    keepWithBelongings(entity)
+    keepDraft(entity)
     merge.keptChapterIds.push(entity.entityId)
     merge.news.push({ kind: 'copied', payload: local.payload, by: makerOf?.(entity.entityId)?.name })
   }
@@ -302,19 +300,14 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       if (!local && !deleted && (isLost || comesBack)) merge.incoming.push(entity)
       return
     }
-    if (deleted ? !local : entitiesSemanticallyMatch(local, entity)) {
-      merge.standing.push({ ...(local ?? entity), remotePayloadHash })
-      return
-    }
+    if (deleted ? !local : entitiesSemanticallyMatch(local, entity))
+      return void merge.standing.push({ ...(local ?? entity), remotePayloadHash })
     // A cloud that came back from a copy may have an older version than both had agreed on.
-    if (local && !deleted && row?.lastRemoteHash === '' && row.lastSyncedAt >= entity.updatedAt) {
-      merge.keepLocalDirtyEntityKeys.add(key)
-      merge.standing.push({ ...local, remotePayloadHash })
-      return
-    }
+    if (local && !deleted && row?.lastRemoteHash === '' && row.lastSyncedAt >= entity.updatedAt)
+      return void keepOwn(entity, local)
     if (deleted && local && entityType === 'chapter' && wouldTakeWork(local)) {
       if (isBegunAnew(local)) return void keepAsCopy(entity, local)
-      keepWithBelongings(entity)
+      keepDraft(entity)
       return void noteConflict(entity, local, true)
     }
     if (deleted && staying.has(key)) return void keepDraft(entity)
@@ -345,18 +338,13 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     }
 
     // What was deleted here stays so while the team has only moved it.
-    if (!local && entityType === 'chapter' && isUneditedSinceSync(db, entity)) {
-      merge.keepLocalDirtyEntityKeys.add(key)
-      merge.standing.push(entity)
-      return
-    }
+    if (!local && entityType === 'chapter' && isUneditedSinceSync(db, entity)) return void keepOwn(entity, entity)
 
     // Both sides have changed it.
     const isTeamText = ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)
     if (isTeamText && !(entityType === 'chapter' && local && !deleted && !isDisputed(entity, local))) {
-      keepDraft(entity)
       if (entityType === 'chapter') noteConflict(entity, local, true)
-      return
+      return void keepDraft(entity)
     }
     if (local && !deleted) join(entity, local, row)
     else if (local && hasUnsentWork(local, row)) keepDeleted(entity, local)
