@@ -236,7 +236,7 @@ test('where volumes count anew, a plot that a revised outline has moved takes it
   store.updateChapter(chapterId, { content: '<p>信到了。</p>' })
   // The third volume has a chapter of the same name.
   const revised =
-    '第一卷 渡口\n第1章 夜航\n第二卷 雾港\n第1章 来信\n新信。\n第2章 旧伞\n第3章 灯塔\n第三卷 归海\n第1章 夜航'
+    '第一卷：渡口\n第1章 夜航\n第2卷 雾港\n第1章 来信\n新信。\n第2章 旧伞\n第3章 灯塔\n第三卷 归海\n第1章 夜航'
   for (const _time of ['once', 'again']) {
     await overwrite(revised)
     const titles = store.outlineVolumes.map(({ id }) =>

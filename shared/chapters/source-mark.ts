@@ -109,16 +109,17 @@ function fitsEarlierMark(mark: string, text: string): boolean {
 /** What the author has renamed: each name with those that it had before, the latest last. */
 export type Renamed = readonly (readonly [name: string, ...former: string[]])[]
 
-/** Pattern source: Sam does not begin in the middle of a word of letters, nor end there as in Same. */
 const WORD_EDGE = '(?<![a-zA-Z](?=[a-zA-Z]))'
+/** Sam does not begin in the middle of a word of letters, nor end there as in Same. */
+export const patternOfNames = (names: Iterable<string>) =>
+  new RegExp(`${WORD_EDGE}(?:${anyOf(names) || '$^'})${WORD_EDGE}`, 'g')
 
 /** Puts the present names in the place of former ones, also where a script in English has them in capitals. */
 export const renamer = cachedFor((renamed: Renamed) => {
   const pairs = renamed.flatMap(([name, ...former]) => [name, ...former].map((one) => [one, name] as const))
   const inCapitals = pairs.map(([one, name]) => [one.toUpperCase(), name.toUpperCase()] as const)
   const names = new Map([...inCapitals, ...pairs])
-  const known = anyOf([...names.keys()].filter(({ length }) => length > 1))
-  const former = new RegExp(known ? `${WORD_EDGE}(?:${known})${WORD_EDGE}` : '$^', 'g')
+  const former = patternOfNames([...names.keys()].filter(({ length }) => length > 1))
   return (text: string) => text.replace(former, (name) => names.get(name) ?? name)
 })
 

@@ -12,6 +12,6 @@ test.each([
 })
 
 test('a name in letters is followed as a whole word', () => {
-  const follow = followerOfNames('Sam waits.', 'Max waits.', [['Max', 'Sam']])
+  const follow = followerOfNames('Sam waits. Same night.', 'Max waits. Same night.', [['Max', 'Sam']])
   expect(follow?.('Same night. SAM和Sam都在等。')).toBe('Same night. MAX和Max都在等。')
 })

@@ -1,5 +1,7 @@
 // Nobody pays for a new de-AI version because somebody is called otherwise by now.
-import { type Renamed, renamer, sourceMarkOf } from '@shared/chapters/source-mark'
+import { patternOfNames, type Renamed, renamer, sourceMarkOf } from '@shared/chapters/source-mark'
+
+const isIn = (text: string, name: string) => text.search(patternOfNames([name])) >= 0
 
 /** Puts the chapter's names into the version; nothing where these are not all that it tells otherwise `now`. Plain texts. */
 export function followerOfNames(
@@ -10,10 +12,10 @@ export function followerOfNames(
   const followed: Renamed = renamed
     .map((names) => {
       // Who undoes a rewriting has a former name again.
-      const name = names.find((one) => now.includes(one)) ?? names[0]
+      const name = names.find((one) => isIn(now, one)) ?? names[0]
       // An alias that the chapter still uses is no former name.
-      const others = now.replaceAll(name, '')
-      return [name, ...names.filter((one) => one !== name && from.includes(one) && !others.includes(one))] as const
+      const others = now.replace(patternOfNames([name]), '')
+      return [name, ...names.filter((one) => one !== name && isIn(from, one) && !isIn(others, one))] as const
     })
     .filter(({ length }) => length > 1)
   const rename = renamer(followed)

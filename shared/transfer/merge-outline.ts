@@ -102,17 +102,14 @@ export function mergeImportedOutline(
     if (own && (importedVolumes.length < 2 || !ids.has(item.volumeId))) ids.set(item.volumeId, own.volumeId)
     return own ?? { ...item, volumeId: ids.get(item.volumeId) ?? placed[0]?.id ?? '' }
   })
-  const firstId = ids.get(importedVolumes[0]?.id ?? '')
   const volumes = placed.map((volume) => {
-    if (!setting || volume.id !== firstId) return volume
+    if (!setting || volume.id !== ids.get(importedVolumes[0]?.id ?? '')) return volume
     const documents = [...volume.workflowDocuments, { key: SETTING, content: setting }]
     return { ...volume, workflowDocuments: normalizeWorkflowDocuments(documents) }
   })
 
-  const items = placeAsInFile(held, inFile)
   const order = inFile.map(({ id }) => id)
-  if (mode !== 'overwrite') return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters, order }
-  const outlineItems = inFileOrder(items, order, ({ id }) => id)
+  const outlineItems = inFileOrder(placeAsInFile(held, inFile), order, ({ id }) => id)
   const chapters = followItems({ ...outline, outlineVolumes: volumes }, outlineItems, { kind })
   return { outlineVolumes: volumes, outlineItems, chapters, order }
 }
