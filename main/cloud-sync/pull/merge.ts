@@ -258,10 +258,14 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   }
 
   /** Its plan has another episode by now, blank so far: with two of them, all behind would count on. */
-  function isBegunAnew({ payload }: WorkspaceCloudEntity): boolean {
+  function isBegunAnew({ entityId, payload }: WorkspaceCloudEntity): boolean {
     const { outlineItemId } = asRecord(payload)
+    if (!isCounted || !outlineItemId) return false
     const tellsIt = (next: UnknownRecord) => next.outlineItemId === outlineItemId && !isWritten(next)
-    return isCounted && !!outlineItemId && remote.some((each) => !each.deleted && tellsIt(asRecord(each.payload)))
+    // A long publication comes in parts, and the deletions last.
+    return [...remote, ...buildWorkspaceCloudEntities(db, projectId, { types: ['chapter'] })].some(
+      (each) => !each.deleted && each.entityId !== entityId && tellsIt(asRecord(each.payload)),
+    )
   }
 
   function keepAsCopy(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): void {
