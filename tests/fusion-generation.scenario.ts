@@ -87,6 +87,8 @@ test('outlines and scripts are written from the board, confirmed, and go into th
   await waitFor(() => expect(texts()).toEqual(['<p>71-1 夜 外 渡口</p><p>△ 她举起&lt;b&gt;信&lt;/b&gt;。</p>']))
   await button(episode(page, 71), '重写正文').click()
   await field(page, '创作要求').fill('让她先藏起信')
+  // The notice of the first one says the same.
+  await page.getByText('第71集正文已生成').waitFor({ state: 'hidden' })
   await button(dialog(page), '重写正文').click()
   await shown(page, '第71集正文已生成，预览后可写入正式正文。')
   expect(cloud.requests.findLast(({ taskType }) => taskType === SCRIPT)?.prompt).toMatch(/让她先藏起信[\s\S]*举起<b>信/)

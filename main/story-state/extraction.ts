@@ -1,5 +1,6 @@
 import type { ModelPort } from '@main/ports/model'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
+import { blocks } from '@shared/ai/prompt-layout'
 import { assertNotRefused } from '@shared/ai/reply-checks'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
@@ -49,14 +50,12 @@ function buildPrompt({ settings, text, recorded }: ReadChapter, before: StorySta
   const state = formatStoryStateForPrompt(before, true, settings.writingRuntime?.contextWindow) || '（空）'
   return {
     system: SYSTEM_TEXT,
-    user: [
+    user: blocks(
       `当前世界状态：\n${state}`,
       recorded && `${RECORDED}\n${recorded}`,
       `本章正文：\n${withoutAuthorNote(text)}`,
       '请提取本章的状态变更JSON：',
-    ]
-      .filter(Boolean)
-      .join('\n\n'),
+    ),
   }
 }
 

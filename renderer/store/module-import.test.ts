@@ -249,6 +249,15 @@ test('where volumes count anew, a plot that a revised outline has moved takes it
   }
 })
 
+test('a volume that a revised outline has set between others stands there', async () => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第一卷 渡口\n第1章 夜航\n第二卷 雾港\n第2章 旧伞')
+  await overwrite('第一卷 渡口\n第1章 夜航\n第二卷 新城\n第2章 灯塔\n第三卷 雾港\n第3章 旧伞')
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：夜航', '第2章：灯塔', '第3章：旧伞'])
+  expect(store.outlineVolumes.map(({ title }) => title)).toEqual(['第一卷 渡口', '第二卷 新城', '第二卷 雾港'])
+})
+
 test('an outline of bare titles leaves the summary and conflict that the author wrote', async () => {
   const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })] }))
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'short-drama'), 'overwrite')

@@ -19,6 +19,7 @@ import {
   recordList,
   scalarText,
   scalarTextList,
+  trimmedList,
   type UnknownRecord,
   uniqueBy,
 } from '@shared/values'
@@ -184,10 +185,7 @@ function readBody(lines: string[]): string {
 
 /** Of a table or a list with a line for each: the name of an episode, and what its line goes on to tell. */
 function readEpisodeLine(line: string, index: number) {
-  const [name = '', ...told] = cleanEpisodeTitleBody(line)
-    .split(/[｜|：:—]+/)
-    .map((part) => part.trim())
-    .filter(Boolean)
+  const [name = '', ...told] = trimmedList(cleanEpisodeTitleBody(line).split(/[｜|：:—]+/))
   const title = normalizeShortDramaEpisodeTitle(name, extractShortDramaEpisodeNumber(line) ?? index + 1)
   return { title, summary: readBody(told) }
 }

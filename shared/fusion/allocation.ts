@@ -1,7 +1,7 @@
 // Spreads the blocks of a group over its episodes, beat by beat.
 import { fnv1aHex } from '@shared/text/fingerprint'
 import { findUnitTitle } from '@shared/text/unit-titles'
-import { nowIso } from '@shared/values'
+import { nowIso, trimmedList } from '@shared/values'
 import type { FusionAllocationPlan, FusionEpisodeGroup, FusionSourceSnapshot } from './types'
 
 type AllocatedGroup = Pick<FusionEpisodeGroup, 'startEpisode' | 'endEpisode' | 'macroSources'>
@@ -12,11 +12,7 @@ const NUMBERED_BEAT = /^[0-9]+[.、)）]\s*(.+)$/
 export const LABELLED_LINE = /^(?:【|参与角色：)/
 const BRIDGE = '承接前集状态，并为下一素材节点补桥。'
 
-const linesOf = ({ content }: FusionSourceSnapshot) =>
-  (content ?? '')
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
+const linesOf = ({ content }: FusionSourceSnapshot) => trimmedList((content ?? '').split('\n'))
 
 const numberedBeat = (line: string) => NUMBERED_BEAT.exec(line)?.[1]?.trim()
 

@@ -1,4 +1,5 @@
 // The retrieved knowledge of a task as its prompt shows it.
+import { blocks } from '@shared/ai/prompt-layout'
 import type { RetrievedKnowledgeItem } from '@shared/ai/types'
 import { NOTES_HINT } from './binding'
 import { resolveKnowledgeSourceTypeLabel } from './labels'
@@ -46,12 +47,10 @@ export function formatRetrievedKnowledge(
   const originals = items.filter((item) => !item.isNote && isOriginal(item))
   const others = items.filter((item) => !item.isNote && !isOriginal(item))
   const references = others.filter((item) => !isProjectMemory(item) && !(disableBeatPool && isBeatPoolKnowledge(item)))
-  return [
+  return blocks(
     formatSection('项目记忆', others.filter(isProjectMemory), PROJECT_MEMORY_HINT),
     formatSection('助手笔记', notes, NOTES_HINT),
     formatSection(ORIGINAL_LABEL, originals, ORIGINAL_HINT),
     formatSection('参考资料', references, disableBeatPool ? STYLE_ONLY_HINT : REFERENCE_HINT),
-  ]
-    .filter(Boolean)
-    .join('\n\n')
+  )
 }

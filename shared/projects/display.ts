@@ -34,8 +34,9 @@ export function noteOfNamesake({ title, lastEdited, wordCount }: ProjectRecord, 
   return isAlone ? '' : `最近编辑：${formatProjectEditedAt(lastEdited)}，${wordCount}`
 }
 
-/** The title as a list of works shows it. */
-export function titleAmong(project: ProjectRecord, projects: { title: string }[]): string {
-  const note = noteOfNamesake(project, projects)
-  return note ? `${project.title}（${note}）` : project.title
-}
+/** The works as the choices of a field show them. */
+export const projectChoices = (projects: ProjectRecord[]) =>
+  projects.map((project) => {
+    const note = noteOfNamesake(project, projects)
+    return { value: project.id, label: note ? `${project.title}（${note}）` : project.title }
+  })

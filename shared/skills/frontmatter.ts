@@ -1,5 +1,5 @@
 // The head of a SKILL.md. It looks like YAML but is read line by line, and its indents are exact.
-import { dropUndefined, finiteNumber, type UnknownRecord } from '@shared/values'
+import { dropUndefined, finiteNumber, trimmedList, type UnknownRecord } from '@shared/values'
 import type { SkillDefinition, SkillReferenceRule } from './types'
 
 type SkillOverrides = Partial<Pick<SkillDefinition, 'compatibility' | 'compatibilityNote' | 'enabled'>>
@@ -92,10 +92,7 @@ function metadataVersion(field: Field | undefined): string {
 
 function description(field: Field | undefined): string {
   if (!field || !/^[|>][+-]?$/.test(field.value)) return scalar(field?.value)
-  return field.children
-    .map((line) => line.trim())
-    .filter(Boolean)
-    .join(' ')
+  return trimmedList(field.children).join(' ')
 }
 
 function parseManifestBlock(lines: string[]): UnknownRecord {

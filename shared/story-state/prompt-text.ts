@@ -1,6 +1,6 @@
 import { highestFirst, nearestWithin, roomIn } from '@shared/ai/context-budget'
 import { TELLS, type Telling } from '@shared/ai/nearness'
-import { lines } from '@shared/ai/prompt-layout'
+import { blocks, lines } from '@shared/ai/prompt-layout'
 import { recordList } from '@shared/values'
 import { NORMAL_STATE } from './characters'
 import type {
@@ -183,7 +183,7 @@ export function formatStoryStateForPrompt(
   const gap = findGap(state)
   const lastUnread = gap.at(-1) ?? 0
   const ageOf: TellAge = (chapter) => (chapter && chapter < lastUnread ? `（截至${nameOf(chapter)}）` : '')
-  return [
+  return blocks(
     narratorNote(state.narrator, isForReading),
     lines(gapNote(gap, nameOf), rewritingNote(state, contextWindow)),
     section('角色当前状态', state.characterStates, characterLine(ageOf)),
@@ -198,9 +198,7 @@ export function formatStoryStateForPrompt(
     section('近期时间线', state.recentTimeline.filter(tellsSomething), timelineLine(nameOf)),
     section('世界规则', state.worldRules, ruleLine(nameOf)),
     section('倒计时事件', state.activeClocks, clockLine),
-  ]
-    .filter(Boolean)
-    .join('\n\n')
+  )
 }
 
 /** In tokens. A plan tells no more of the state than a small line has room for. */

@@ -1,6 +1,7 @@
 // The quote lines that mark a split document as unfinished. Writing, finding and removing them all go by one
 // table: a notice that it lacked would let a fragment pass for a finished document.
 import { withoutChangeNotes } from '@shared/ai/sayings'
+import { trimmedList } from '@shared/values'
 import type { StagedSplitKind } from './split-profiles'
 
 type SplitNoticeKind = StagedSplitKind | 'recovery'
@@ -18,12 +19,7 @@ const NOTICE_LEADS: Record<SplitNoticeKind, string> = {
 const WARNING_SIGN = '\u26a0\ufe0f'
 
 /** The parts that hold anything, with an empty line between them. */
-export function joinSections(...parts: string[]): string {
-  return parts
-    .map((part) => part.trim())
-    .filter(Boolean)
-    .join('\n\n')
-}
+export const joinSections = (...parts: string[]): string => trimmedList(parts).join('\n\n')
 
 export function collapseEmptyLines(text: string): string {
   return text.replace(/\n{3,}/g, '\n\n').trim()

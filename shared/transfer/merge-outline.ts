@@ -88,6 +88,10 @@ export function mergeImportedOutline(
     isVacant: () => outline.outlineItems.length === 0,
     homeOf: ({ id }) => homes.get(id),
   })
+  // A new volume stands where the file has it.
+  const listed = placed.map((volume) => ({ volumeId: '', volume }))
+  const homeOf = (id: string) => ids.get(id) ?? homes.get(id)
+  const told = importedVolumes.flatMap(({ id }) => listed.find(({ volume }) => volume.id === homeOf(id)) ?? [])
   const found = new Map(imported.map((next, at) => [matches.get(next.id), [next, payload.outlineItems[at]] as const]))
   const held = outline.outlineItems.map((item) => {
     const [next, read] = found.get(item.id) ?? []
@@ -102,7 +106,7 @@ export function mergeImportedOutline(
     if (own && (importedVolumes.length < 2 || !ids.has(item.volumeId))) ids.set(item.volumeId, own.volumeId)
     return own ?? { ...item, volumeId: ids.get(item.volumeId) ?? placed[0]?.id ?? '' }
   })
-  const volumes = placed.map((volume) => {
+  const volumes = placeAsInFile(listed.slice(0, outline.outlineVolumes.length), told).map(({ volume }) => {
     if (!setting || volume.id !== ids.get(importedVolumes[0]?.id ?? '')) return volume
     const documents = [...volume.workflowDocuments, { key: SETTING, content: setting }]
     return { ...volume, workflowDocuments: normalizeWorkflowDocuments(documents) }

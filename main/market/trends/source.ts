@@ -1,13 +1,12 @@
+import { trimmedList } from '@shared/values'
 import type { TrendsSource } from './mirrors'
 
 /** The address patterns stand in one setting, separated by commas. */
-function mirrorsOf(patterns = '') {
-  return patterns
-    .split(',')
-    .map((pattern) => pattern.trim())
-    .filter(Boolean)
-    .map((pattern) => ({ name: URL.canParse(pattern) ? new URL(pattern).host : '', pattern }))
-}
+const mirrorsOf = (patterns = '') =>
+  trimmedList(patterns.split(',')).map((pattern) => ({
+    name: URL.canParse(pattern) ? new URL(pattern).host : '',
+    pattern,
+  }))
 
 /** The feed that the settings name, else the sample boards of the studio's own cloud, else none. */
 export function trendsSourceFrom(env: NodeJS.ProcessEnv, ownCloudUrl?: string): TrendsSource {

@@ -1,5 +1,6 @@
 // Cuts a reference work into the pieces that its analysis looks at.
 import { findChapterPlaces } from '@shared/reference-library/chapter-places'
+import { trimmedList } from '@shared/values'
 
 export const MAX_CHUNK_CHAR_COUNT = 6000
 export const MAX_ANALYSIS_CHUNKS = 9
@@ -7,10 +8,8 @@ export const MAX_ANALYSIS_CHUNKS = 9
 const PACKED_PIECE_LENGTH = 2600
 const SAMPLE_LENGTH = 2200
 
-const withoutBlanks = (texts: readonly string[]) => texts.map((text) => text.trim()).filter(Boolean)
-
 export function splitParagraphs(text: string): string[] {
-  return withoutBlanks(text.split('\n'))
+  return trimmedList(text.split('\n'))
 }
 
 /** Joins neighbours for as long as they fit. A text that is too long by itself is handed to `cut`. */
@@ -29,14 +28,14 @@ function pack(texts: readonly string[], limit: number, cut: (text: string) => st
       current = ''
     }
   }
-  return withoutBlanks([...pieces, current])
+  return trimmedList([...pieces, current])
 }
 
 /** At its headings when it has at least two, else into pieces of about a chapter's length. */
 export function splitChapters(text: string): string[] {
   const starts = findChapterPlaces(text).map(({ start }) => start)
   if (starts.length < 2) return pack(splitParagraphs(text), PACKED_PIECE_LENGTH, (paragraph) => [paragraph])
-  return withoutBlanks(starts.map((start, index) => text.slice(start, starts[index + 1])))
+  return trimmedList(starts.map((start, index) => text.slice(start, starts[index + 1])))
 }
 
 export function mergeSectionsIntoChunks(sections: readonly string[]): string[] {

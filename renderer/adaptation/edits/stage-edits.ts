@@ -1,5 +1,6 @@
 // What the author changes in the stages, and what that makes out of date.
 import type { AdaptationRun, AdaptationStage, AdaptationToneProfile } from '@shared/adaptation/run-types'
+import { trimmedList } from '@shared/values'
 import { withStageStates } from '../steps/stage-states'
 import { staleCards } from '../steps/stages'
 
@@ -32,6 +33,5 @@ export function updateStage(run: AdaptationRun, stageId: string, edit: Partial<A
 }
 
 export function updateStageEvents(run: AdaptationRun, stageId: string, text: string): AdaptationRun {
-  const events = text.split('\n').map((event) => event.trim())
-  return editStage(run, stageId, { protagonistEvents: events.filter(Boolean) })
+  return editStage(run, stageId, { protagonistEvents: trimmedList(text.split('\n')) })
 }

@@ -1,5 +1,5 @@
 import { findJsonObject, findWholeRecord } from '@shared/ai/extract-json'
-import type { UnknownRecord } from '@shared/values'
+import { trimmedList, type UnknownRecord } from '@shared/values'
 import { normalizeAssistantText } from '../text-reply'
 
 export interface ScreenplayReply {
@@ -19,11 +19,7 @@ const MEMBERS = [
 /** Another record stands on a screen of the story. */
 const isAnswer = (record: UnknownRecord) => MEMBERS.some((name) => name in record)
 
-const joined = (...parts: string[]) =>
-  parts
-    .map((part) => part.trim())
-    .filter(Boolean)
-    .join('\n\n')
+const joined = (...parts: string[]) => trimmedList(parts).join('\n\n')
 
 /** JSON is looked for only where it is announced: the brackets of a "[音效]" must not cost a screenplay its text. */
 export function splitScreenplayReply(reply: string): ScreenplayReply {
