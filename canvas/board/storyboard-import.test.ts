@@ -1,6 +1,7 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { ProjectedModel } from '@shared/canvas/catalog/projected'
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
+import type { Renamed } from '@shared/chapters/source-mark'
 import { expect, test } from 'vitest'
 import type { BoardContent, CanvasCard } from './card'
 import { noticesOf } from './card-notices'
@@ -167,9 +168,9 @@ test('a card stays with its segment, whatever the author has made of it and wher
 })
 
 test('a clip outlives a new name in its storyboard, unless somebody says the old one', () => {
-  const bring = (content: BoardContent, outputs: BoardOutputs, name: string, said: string) => {
+  const names: Renamed = [['林晚', '林婉']]
+  const bring = (content: BoardContent, outputs: BoardOutputs, name: string, said: string, renamed = names) => {
     const text = `## 视频编号 01\n\n人物：${name}、周屿\n周屿拦住${name}。周屿：“${said}，你下来。”`
-    const renamed = [['林晚', '林婉']] as const
     return importStoryboard(content, outputs, { ...IMPORT, videos: parseStoryboardVideos(text).videos, renamed })
       .content
   }
@@ -179,6 +180,12 @@ test('a clip outlives a new name in its storyboard, unless somebody says the old
   const prompt = expect.stringContaining('拦住林晚')
   expect(bring(first, outputs, '林晚', '林婉').cards).toMatchObject([{ id, prompt }])
   expect(bring(first, outputs, '林晚', '林晚').cards).toMatchObject([{ id, segment: { isReplaced: true } }, { prompt }])
+  // Who has paid for another one before the character had the new name keeps that in its place.
+  const second = bring(first, outputs, '林晚', '林婉', [])
+  const paid = second.cards[1]!.id
+  const both = { ...outputs, [paid]: { results: [VIDEO] } }
+  const segments = bring(second, both, '林晚', '林婉').cards.map(({ segment }) => segment?.isReplaced)
+  expect(segments).toEqual([true, undefined])
 })
 
 test('a card that the author has removed stays away while its segment is the same', () => {

@@ -82,6 +82,8 @@ export function importStoryboard(
   const unwritten = worked.filter((card) => isUnmade(card) && card.segment?.brought?.prompt === card.prompt)
   const isSame = (card: CanvasCard, next: StoryboardSegment) => hasNumberOf(card, next) && hasTextOf(card, next)
   const { found, open } = findSegments(segments, [
+    // By a new name, an earlier clip can tell the same as the one that was made in its place.
+    [worked.filter((card) => !isUnmade(card) && !card.segment?.isReplaced), isSame],
     [worked, isSame],
     [worked, hasTextOf],
     [unwritten, hasNumberOf],
@@ -90,9 +92,8 @@ export function importStoryboard(
     [others, hasTextOf],
     [others, hasNumberOf],
   ])
-  const wasRemoved = (segment: StoryboardSegment) => content.removed.some((card) => hasTextOf(card, segment))
   const isCleared = found.size === 0
-  const unwanted = isCleared ? [] : open.filter(wasRemoved)
+  const unwanted = isCleared ? [] : open.filter((next) => content.removed.some((card) => hasTextOf(card, next)))
   // Whoever has cleared the board wants the storyboard back, with what he has paid for.
   const paid = isCleared ? content.removed.filter((card) => !isUnmade(card)) : []
   const back = findSegments(open, [[paid, hasTextOf]])
