@@ -33,6 +33,12 @@ export function referenceTo(asset: CanvasAssetReference): CardReference | undefi
   return url && isOneOf(kind, CARD_KINDS) ? { kind, url, label } : undefined
 }
 
+/** Whether the prompt speaks of what a reference shows by the name that its label has. */
+export function isCalledSo(prompt: string, { label }: CardReference): boolean {
+  const [, name = label] = label.split(' · ')
+  return prompt.includes(name)
+}
+
 /** What a card works from, as its assets are called by now. A name by which the prompt still speaks of one stays. */
 export function presentReferences(
   { prompt, references }: Pick<CanvasCard, 'prompt' | 'references'>,
@@ -40,7 +46,6 @@ export function presentReferences(
 ): CardReference[] {
   return references.map((reference) => {
     const asset = assets.find(({ referenceUrl }) => referenceUrl === reference.url)
-    const [, name = reference.label] = reference.label.split(' · ')
-    return (asset && !prompt.includes(name) && referenceTo(asset)) || reference
+    return (asset && !isCalledSo(prompt, reference) && referenceTo(asset)) || reference
   })
 }

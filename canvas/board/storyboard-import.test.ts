@@ -186,6 +186,15 @@ test('a clip outlives a new name in its storyboard, unless somebody says the old
   const both = { ...outputs, [paid]: { results: [VIDEO] } }
   const segments = bring(second, both, '林晚', '林婉').cards.map(({ segment }) => segment?.isReplaced)
   expect(segments).toEqual([true, undefined])
+  // Words of the author's own go on with the former name, and so does the picture.
+  const label = '角色 · 林婉'
+  const card = { ...cardOf(first), prompt: '林婉冷笑。', isUntouched: undefined }
+  const own = { ...card, references: card.references.map((reference) => ({ ...reference, label })) }
+  const labels = [own, { ...own, prompt: '林晚冷笑。' }].map((each) => {
+    const followed = cardOf(bring({ ...first, cards: [each] }, outputs, '林晚', '林婉'))
+    return followed.references.map((reference) => reference.label)
+  })
+  expect(labels).toEqual([[label], ['角色 · 林晚']])
 })
 
 test('a card that the author has removed stays away while its segment is the same', () => {

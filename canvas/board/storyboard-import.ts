@@ -4,6 +4,7 @@ import { applyChange } from '@shared/changes/apply-change'
 import { sharedEnds } from '@shared/text/wording'
 import { groupBy, isSameValue } from '@shared/values'
 import type { BoardContent, CanvasCard, ImportedSettings } from './card'
+import { isCalledSo } from './new-card'
 import type { BoardOutputs } from './outputs'
 import { withPictures } from './project-pictures'
 import {
@@ -37,8 +38,16 @@ function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: 
   // Names and numbers of segments are not worth a word.
   const quiet = isToldAnew || hasPromptOf(earlier, next) ? ['title', 'prompt'] : ['title']
   const segment = next.segment && { ...next.segment, newer: card.segment?.newer }
+  // The author's own words may go on calling somebody by a former name.
+  const references = card.references.map((one) => {
+    const isCalled = card.isUntouched || isCalledSo(prompt, one)
+    return (!isCalled && earlier.references.find(({ url }) => url === one.url)) || one
+  })
   return {
-    card: { ...card, ...value, prompt, duration: value.duration, ...(isMade && !card.ratio && { ratio: '' }), segment },
+    card: {
+      ...{ ...card, ...value, duration: value.duration, prompt, references, segment },
+      ...(isMade && !card.ratio && { ratio: '' }),
+    },
     isContested: contested.some(({ path: [field] }) => !quiet.includes(field ?? '')),
   }
 }
