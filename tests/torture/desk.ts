@@ -151,7 +151,7 @@ export function beginReplacement({ ledger }: Pick<Desk, 'ledger'>, place: string
   ledger.require(`${place}: replaced without a version`, (found) => found.get(place) !== text || found.has(version))
 }
 
-/** With a whole new text, the de-AI version of the old one leaves the chapter, too. */
+/** A new text by the AI also retires the de-AI version of the old one. An import leaves that in the chapter. */
 export function beginRewriting(desk: Desk, chapter: string, text: string): void {
   const { ledger } = desk
   const humanized = formTextPlace(chapter, '去 AI 版正文')

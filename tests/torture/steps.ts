@@ -8,6 +8,7 @@ import { fillInCard, hasCard } from './card-steps'
 import { correctHumanizedText, fillInChapter } from './chapter-forms'
 import {
   anyBook,
+  beginReplacement,
   beginRewriting,
   type Desk,
   inStore,
@@ -122,7 +123,7 @@ async function importManuscript(desk: Desk): Promise<void> {
   const dialog = page.getByRole('dialog', { name: /^导入/ })
   await dialog.getByText('书稿.txt').waitFor()
   if (replaced.length > 0) await dialog.getByText('覆盖导入').click()
-  for (const { text } of replaced) beginRewriting(desk, open.place, text)
+  for (const { text } of replaced) beginReplacement(desk, open.place, text)
   ledger.begin(...added.map(({ title, text }): Change => [placeOf(open.book, title), text]))
   await button(page, '确认导入').click()
   await dialog.waitFor({ state: 'hidden' })

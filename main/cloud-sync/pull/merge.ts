@@ -20,6 +20,7 @@ import {
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
+import { writtenText } from '@shared/stand-ins/texts'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { conflictCopyTitle, humanizedTitle } from '@shared/text/title-marks'
 import { asRecord, asText, type UnknownRecord } from '@shared/values'
@@ -104,12 +105,12 @@ function namedBy(text: ChapterText, payload: unknown) {
  */
 function withSources(chapter: UnknownRecord, sides: readonly UnknownRecord[]): UnknownRecord {
   const side = sides.find(({ humanizedContent }) => humanizedContent && humanizedContent === chapter.humanizedContent)
-  const [script, other] = isWritten(chapter) ? sides.filter(isWritten) : []
+  const [one, other] = isWritten(chapter) ? sides.filter(isWritten) : []
   const plot = asText(chapter.summary)
   return {
     ...chapter,
     ...(side && { humanizedFrom: side.humanizedFrom ?? side.content }),
-    ...(script && !other && isOtherPlot(asText(script.summary), plot) && { summarySource: sourceMarkOf(plot) }),
+    ...(one && !other && isOtherPlot(writtenText(asText(one.summary)), plot) && { summarySource: sourceMarkOf(plot) }),
   }
 }
 
@@ -323,12 +324,11 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (local ? isUntouched(local) : !(wasDeletedHere && row?.dirty)) {
       if (local && entityType === 'chapter' && ownerType === 'team') {
         const maker = makerOf?.(entity.entityId)
-        const by = maker?.name
         const texts = { held: local.payload, next: entity.payload }
         const replaced = maker?.isAuthor ? [] : findReplacedOwnTexts(db, projectId, entity.entityId, texts)
         if (deleted && replaced.length > 0) return void keepAsCopy(entity, local)
         for (const text of deleted ? [] : replaced)
-          merge.news.push({ kind: 'superseded', payload: namedBy(text, local.payload), by })
+          merge.news.push({ kind: 'superseded', payload: namedBy(text, local.payload), by: maker?.name })
       }
       const isTold =
         ownerType === 'team' && (entityType === 'chapter' || isAutomaticTeamGraphParentEntityType(entityType))
