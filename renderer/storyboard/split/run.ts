@@ -10,7 +10,6 @@ import {
 } from '@renderer/store/split-runs'
 import { fingerprintBesideMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
-import { renamedIn } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
@@ -29,7 +28,7 @@ import { runSplitPhases } from './phases'
 import type { SplitMessages } from './phases/types'
 import { createSplitRequests, SPLIT_CANCELED } from './requests'
 import { buildSplitContext, readPreviousEpisode, readSplitSource } from './source'
-import { keeperOfStanding } from './standing'
+import { keepStanding } from './standing'
 
 interface SplitRunRequest extends ScriptSplitRunOptions {
   /** Where the run tells the author how it goes. */
@@ -102,7 +101,8 @@ async function generate(
     ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
     ...{ storyboardUserPrompt: userPrompt, storyboardOptions: options, visualStyle: context.scriptSplitVisualStyle },
   }
-  const keepStanding = keeperOfStanding(order, target.replaced, source.text, renamedIn(workspace))
+  const episode = { ...target, projectId, chapterId, script: source.text }
+  const held = split.orderedDocuments ?? workspace.chapterParallelDocuments
   const documents = createSplitDocuments({
     taskKey,
     projectId,
@@ -144,7 +144,7 @@ async function generate(
         options,
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
         isRemade: target.replaced !== undefined,
-        keepStanding,
+        keepStanding: (storyboard) => keepStanding(storyboard, order, { ...episode, documents: held }),
         resumed,
         documents: {
           ...documents,
