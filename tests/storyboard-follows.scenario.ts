@@ -129,8 +129,8 @@ test('a filmed scene that is cut out and pasted into the next episode has its cl
   await write(...script[0]!)
   await writeIn(/^第2集/, ...script[1]!)
   await page.getByRole('treeitem', { name: /^第1集/ }).click()
-  cloud.queueReply(SPLIT, storyboard(...said.slice(2).map((words, at) => segment(at + 7, words))))
-  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  cloud.queueReply(SPLIT, storyboard(...said.slice(2).map((words, at) => segment(at + 1, words))))
+  await split('批量拆分完成：成功 1 集。')
   expect([clips(), clips('c2')]).toEqual([before, before.slice(2)])
 
   await page.getByRole('treeitem', { name: /^第2集/ }).click()
