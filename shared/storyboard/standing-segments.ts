@@ -199,30 +199,25 @@ function tiedTo(first: ToldSegment, all: readonly ToldSegment[]): Set<ToldSegmen
 /** Whether nothing else stands between them. */
 const areTogether = (places: readonly number[]) => places.at(-1)! - places[0]! < places.length
 
-export interface FormerStoryboard {
-  storyboard: string
-  script: string
-  hasOtherCount?: boolean
-  /** Of another episode, what that tells by now: it keeps to itself what it still has. */
-  scriptThere?: string
-}
-
 /**
  * A new storyboard of a script that has changed in part, with the former segments wherever the script is as it was: their
- * clips are paid for. With another count ordered, only where it cuts as before. `kept` are their numbers now, with those that
- * `were` kept of another one.
+ * clips are paid for. With another count ordered, only where it cuts as before. Another episode keeps to itself what it tells
+ * by now, `scriptThere`. `kept` are their numbers now, with those that `were` kept of a former one.
  */
 export function withStandingSegments(
   storyboard: string,
-  former: FormerStoryboard,
+  former: { storyboard: string; script: string; hasOtherCount?: boolean; scriptThere?: string },
   script: string,
   were: readonly number[] = [],
 ): { storyboard: string; kept: number[] } {
   const before = scriptChangesFor(former.storyboard, former.script, script).segments
   // Two episodes may have scenes of the same wording. One that stands here as a whole has been joined to this one.
   const isJoined = before.every(({ isStanding }) => isStanding)
-  const there = scriptChangesFor(former.storyboard, former.script, former.scriptThere ?? '').segments
-  const isLeft = (at: number) => before[at]!.isStanding && (isJoined || !there[at]!.isStanding)
+  const there =
+    former.scriptThere === undefined || isJoined
+      ? []
+      : scriptChangesFor(former.storyboard, former.script, former.scriptThere).segments
+  const isLeft = (at: number) => before[at]!.isStanding && !there[at]?.isStanding
   const now = scriptChangesFor(storyboard, script, script).segments
   const formerBlocks = splitStoryboardVideoBlocks(former.storyboard)
   const blocks = splitStoryboardVideoBlocks(storyboard)

@@ -3,13 +3,9 @@ import { asRecord, asText, uniqueId } from '@shared/values'
 import type { CanvasCard } from '../../board/card'
 import type { CardResult } from '../../board/outputs'
 import { storyboardOf } from '../../board/storyboard-import'
-import { findSegments, hasTextOf, type StoryboardSegment, segmentsOf } from '../../board/storyboard-segments'
+import { findSegments, hasTextOf, segmentsOf } from '../../board/storyboard-segments'
 import type { Backend } from '../backend'
 import { type Exchange, readJson, writeJson } from '../http/exchange'
-
-/** Whether the script of its own episode still has it as it was filmed. */
-const isTold = ({ card: { segment } }: StoryboardSegment) =>
-  segment?.scriptChange !== 'here' && segment?.scriptChange !== 'gone'
 
 /**
  * What other episodes have filmed of segments that are new here, since their scenes were moved to this one. It stays there,
@@ -27,12 +23,15 @@ export async function bringMovedClips(backend: Backend, exchange: Exchange): Pro
     const made = [...content.cards, ...content.removed].flatMap((card) => {
       // What still lies in the cloud arrives where it was ordered.
       const results = outputs[card.id]?.results.filter(({ arrival }) => !arrival) ?? []
-      return results.length > 0 && open.some((next) => hasTextOf(card, next)) ? [[card, results] as const] : []
+      const isOpen = card.segment && results.length > 0 && open.some((next) => hasTextOf(card, next))
+      return isOpen ? [[card, results] as const] : []
     })
     if (made.length === 0) continue
     const other = storyboardOf(content) ?? ''
     const path = `/api/v2/vq/storyboard-context?${new URLSearchParams({ documentId: other })}`
-    const there = segmentsOf(other, await gateway.getJson(path)).filter(isTold)
+    const there = segmentsOf(other, await gateway.getJson(path)).filter(
+      ({ card }) => !['here', 'gone'].includes(card.segment?.scriptChange ?? ''),
+    )
     // Two episodes may have scenes of the same wording. One that stands here as a whole has been joined to this one.
     const isJoined = there.every(({ told }) => segments.some((next) => next.told === told))
     for (const [card, results] of made)
@@ -45,7 +44,7 @@ export async function bringMovedClips(backend: Backend, exchange: Exchange): Pro
     const id = uniqueId('card')
     boards.saveOutput(chapterId, id, { results })
     session.publish({ type: 'output', chapterId, cardId: id, output: { results } })
-    const segment = card.segment && { ...card.segment, documentId, video: next.segment!.video, isReplaced: undefined }
+    const segment = { ...card.segment!, documentId, video: next.segment!.video, isReplaced: undefined }
     return [{ ...card, id, segment, removedAt: undefined }]
   })
   writeJson(exchange, moved)

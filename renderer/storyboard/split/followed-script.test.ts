@@ -108,8 +108,14 @@ test.each<[string, left: number, now: number[], brought: number[]]>([
   )
   const { store, storyboardOptions, videos } = await startDrama(SPEECHES, SPEECHES.slice(0, left), answer)
   const before = videos().map(({ prompt }) => prompt)
-  const scenes = scriptOf(all).split(/\n(?=1-)/)
-  store.updateChapter('p1-c2', { content: now.map((scene) => scenes[scene - 1]).join('\n') })
+  // Since then the lead has another name, and the scenes get the number of their episode.
+  store.createCharacter({ name: '林晓', formerNames: ['林晚'] })
+  const scenes = scriptOf(all)
+    .replaceAll('林晚', '林晓')
+    .split(/\n(?=1-)/)
+  const script = now.map((scene, at) => scenes[scene - 1]!.replace(/^1-\d/, `2-${at + 1}`)).join('\n')
+  store.updateChapter('p1-c1', { content: scenes.slice(0, left).join('\n') })
+  store.updateChapter('p1-c2', { content: script })
   const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
   const made = await runScriptSplit({ id: 'p1-c2' }, SKILL, MODEL, options)
   const { videos: present } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(made!.content))

@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { renamer } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { withPresentNames } from '@shared/storyboard/present-names'
@@ -55,12 +56,17 @@ export async function keepStanding(
   const renewal = replaced && isWhole(replaced) ? findRenewal(replaced, script, renamed) : 'all'
   // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
   if (Array.isArray(renewal)) return made
-  const lines = new Set(linesOf(script).map(wordsOfLine))
+  const rename = renamer(renamed)
+  const linesIn = (text: string) => linesOf(rename(text)).map(wordsOfLine)
+  const story = linesIn(script).join('\n')
+  /** Most episodes have no two lines in common, and comparing them takes long. */
+  const mayShare = ({ sourceText = '' }: ChapterParallelDocument) =>
+    linesIn(sourceText).some((line, at, all) => at > 0 && story.includes(`${all[at - 1]}\n${line}`))
   for (const held of documents) {
     // What was wished for one episode is no wish for another.
     const storyboardUserPrompt = order.storyboardUserPrompt && held.storyboardUserPrompt
-    if (held.chapterId === chapterId || isConflictCopy(held) || !isLike({ ...held, storyboardUserPrompt })) continue
-    if (!linesOf(held.sourceText ?? '').some((line) => lines.has(wordsOfLine(line)))) continue
+    const isOther = held.chapterId !== chapterId && !isConflictCopy(held)
+    if (!isOther || !isLike({ ...held, storyboardUserPrompt }) || !mayShare(held)) continue
     const chapter = workspace.chapters.find(({ id }) => id === held.chapterId)
     const { length } = made.kept
     putBack(held, getPlainTextFromEditorContent(chapter && (await store.peekChapterBody(chapter, projectId))))
