@@ -11,6 +11,7 @@ import {
   type SettingProposalDraft,
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
+import { withoutAsides } from '@shared/chapters/outline-summary'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
@@ -86,7 +87,7 @@ export const saysNothing = (text: string) => isPlaceholderDescription(text) || W
 
 function fieldText(value: unknown): string {
   if (typeof value === 'boolean') return value ? '是' : '否'
-  if (!Array.isArray(value)) return scalarText(value)
+  if (!Array.isArray(value)) return withoutAsides(scalarText(value))
   return scalarTextList(value.map((entry) => (isRecord(entry) ? entry.label : entry))).join('、')
 }
 
