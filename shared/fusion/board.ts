@@ -30,6 +30,10 @@ export function resolveFusionGroup(
 export const findEpisode = ({ episodes }: FusionWorkspaceState, episodeNumber: number): FusionEpisodeSlot | undefined =>
   episodes.find((episode) => episode.episodeNumber === episodeNumber)
 
+/** What stands before an episode, the list alone says: that of a request is in the order of the book. */
+export const placeOf = (episodes: readonly FusionEpisodeSlot[], episodeNumber: number): number =>
+  episodes.findLastIndex((episode) => episode.episodeNumber === episodeNumber)
+
 export function groupEpisodes(group: FusionEpisodeGroup, { episodes }: FusionWorkspaceState): FusionEpisodeSlot[] {
   return episodes.filter(({ episodeNumber }) => holdsEpisode(group, episodeNumber))
 }

@@ -3,7 +3,7 @@
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
-import { lacksOutline } from './board'
+import { lacksOutline, placeOf } from './board'
 import { compactFields, compactTail, compactText } from './compact'
 import { boardBefore, isWritten } from './continuity'
 import {
@@ -94,7 +94,7 @@ const toldAllocation = (
 
 const futureSourcesAfter = ({ episodes }: FusionWorkspaceState, episodeNumber: number) =>
   episodes
-    .filter((slot) => slot.episodeNumber > episodeNumber)
+    .filter((slot) => slot.episodeNumber > episodeNumber && Number.isInteger(slot.episodeNumber))
     .slice(0, 2)
     .map((slot) => ({
       episodeNumber: slot.episodeNumber,
@@ -108,8 +108,8 @@ const finishedAround = (
   [first, last]: readonly [number, number],
 ) =>
   episodes
-    .filter((slot) => slot.episodeNumber > first && slot.episodeNumber <= last + 1 && !lacksOutline(slot))
-    .filter(({ episodeNumber }) => !asked.some((slot) => slot.episodeNumber === episodeNumber))
+    .slice(placeOf(episodes, first) + 1, placeOf(episodes, last) + 2)
+    .filter((slot) => !lacksOutline(slot) && !asked.includes(slot))
     .map((slot) => ({
       episodeNumber: slot.episodeNumber,
       ...compactFields(slot.draft ?? {}, { title: 120, summary: 450, endingHook: 180 }),

@@ -238,13 +238,13 @@ function findPlanned<Item extends { title: string }>(
   return findOutlineByTitle(isEpisode ? items : items.filter(isInVolume), title)
 }
 
-export const outlineFields = (store: AppStore, { title, volume, wordTarget, conflict, summary }: FieldTexts) => ({
-  title,
-  volumeId: volumeNamed(store, volume)?.id,
-  wordTarget,
-  conflict,
-  summary,
-})
+/** A new item comes under the title of the chapter that tells it, so that this finds it. Either may have moved by now. */
+export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarget, conflict, summary }: FieldTexts) {
+  const teller = store.chapters.find(({ id }) => id === toldBy)
+  const isFound = teller && unitNumberOf(teller.title) === unitNumberOf(title ?? '')
+  const volumeId = volumeNamed(store, volume)?.id
+  return { title: isFound ? teller.title : title, volumeId, wordTarget, conflict, summary }
+}
 
 /** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
 function newVolumeFinder(store: AppStore) {
@@ -257,15 +257,14 @@ function newVolumeFinder(store: AppStore) {
 
 function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void {
   const fields = { ...outlineFields(store, texts), status: 'planned' as const }
-  const { title = '', volumeId } = fields
+  const [{ title = '' }, { volumeId }] = [texts, fields]
   const ofProposal = store.outlineItems.filter(({ id }) => isOfProposal(id))
   const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
   else {
-    const place = { title: texts.toldBy ?? title, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id }
-    const id = store.createOutlineItem({ ...fields, ...place })
-    if (texts.toldBy) store.updateOutlineItem(id, { title })
+    const id = store.createOutlineItem({ ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
+    if (fields.title !== title) store.updateOutlineItem(id, { title })
   }
 }
 
@@ -302,7 +301,8 @@ const outline: Category = {
     }
   },
   create: createOutlineItem,
-  update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts), { fromForm: true }),
+  update: (store, id, texts) =>
+    store.updateOutlineItem(id, outlineFields(store, { ...texts, toldBy: '' }), { fromForm: true }),
   renumbered(store, id) {
     const items = store.outlineItems
     const item = items.find((one) => one.id === id)
