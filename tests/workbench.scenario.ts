@@ -331,7 +331,7 @@ test('a blank work is opened by the AI around what its author has written', asyn
   await openPanel(studio, '潮下盐', '开书资料')
   await studio.page.getByRole('region', { name: '创作计划' }).getByText('先写空引。').waitFor()
   await button(studio.page, '大纲').click()
-  await row(studio.page, title).getByText('章节写作中').waitFor()
+  await row(studio.page, title).getByText('未生成章节').waitFor()
   expect(studio.query('SELECT title FROM chapters')).toEqual([{ title }])
   expect(studio.pageErrors).toEqual([])
 })

@@ -120,10 +120,7 @@ function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number): strin
 export function boardBefore(present: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
   const board = { ...present, continuityLedger: ledgerBefore(present, episodeNumber) }
   const last = board.episodes.slice(0, placeOf(board.episodes, episodeNumber)).findLast(isWritten)
-  return {
-    ...board,
-    activeContinuitySnapshot: last ? buildFusionContinuitySnapshot(board, last.episodeNumber) : null,
-  }
+  return { ...board, activeContinuitySnapshot: last ? buildFusionContinuitySnapshot(board, last.episodeNumber) : null }
 }
 
 /** What has been told up to this episode does not take the place of what a later one has established. */

@@ -71,11 +71,8 @@ function mergesAround(
         [sourceCharacterName, targetCharacterName].some((name) => name !== '' && sourceText.includes(name)),
     )
     .slice(0, MERGE_LIMIT)
-    .map((merge) => ({
-      sourceCharacterId: merge.sourceCharacterId,
-      sourceCharacterName: merge.sourceCharacterName,
-      targetCharacterId: merge.targetCharacterId,
-      targetCharacterName: merge.targetCharacterName,
+    .map(({ affectedCardIds, appliedAt, ...merge }) => ({
+      ...merge,
       transferredFunctions: merge.transferredFunctions.slice(0, 8),
       affectedEpisodeNumbers: merge.affectedEpisodeNumbers.filter(isNear),
     }))

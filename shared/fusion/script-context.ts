@@ -77,12 +77,9 @@ export function selectCharacters(
     (mentioned.has(character.id) ? 100 : 0) +
     (recent.has(character.id) ? 30 : 0) +
     (character.stageIds.some((id) => stageIds.includes(id)) ? 10 : 0)
-  return characters
-    .map((character) => ({ character, score: scoreOf(character) }))
-    .filter(({ score }) => score > 0)
-    .sort((a, b) => b.score - a.score)
+  return highestFirst(characters, scoreOf)
     .slice(0, SCRIPT_CHARACTER_LIMIT)
-    .map(({ character }) => character)
+    .filter((character) => scoreOf(character) > 0)
 }
 
 export function compactCharacters(characters: readonly AdaptationCharacter[]) {

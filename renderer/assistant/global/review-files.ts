@@ -218,9 +218,9 @@ function renumberedIds(proposal: GlobalAssistantProposal, category: Category, ta
 export function withTellers(store: AppStore, proposal: GlobalAssistantProposal): GlobalAssistantProposal {
   const numberIn = (item: object) => unitNumberOf(textsOf(item).title ?? '')
   const planned = new Set(proposal.outlineCreates.map(numberIn))
+  if (planned.size < 2 || store.outlineItems.length > 0 || !countsThrough(store.chapters)) return proposal
   const chapters = new Map(store.chapters.filter(numberOf).map((chapter) => [numberOf(chapter), chapter.id]))
-  const isWhole = planned.size > 1 && [...chapters.keys()].every((number) => planned.has(number))
-  if (!isWhole || store.outlineItems.length > 0 || !countsThrough(store.chapters)) return proposal
+  if (![...chapters.keys()].every((number) => planned.has(number))) return proposal
   const outlineCreates = proposal.outlineCreates.map((item) => ({ ...item, toldBy: chapters.get(numberIn(item)) }))
   return { ...proposal, outlineCreates }
 }

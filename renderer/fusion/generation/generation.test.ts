@@ -804,7 +804,7 @@ test('what the board has not handed over yet is written for its place behind an 
   store.createOutlineItem({ title: '第9集：后来', summary: '船回来了。' })
   expect(await around(1)).toEqual(['next-boundary 作者另写的“第2集：夜宴”', '第1集：甲1'])
   expect(await around(2)).toEqual(['previous 作者另写的“第2集：夜宴”', 'next-boundary 第3集：甲3', '第2集：甲2'])
-  expect(told.map(({ numberInBook }) => numberInBook)).toEqual(['', '第2集在项目里是第3集'])
+  expect(told.map(({ numberNote }) => numberNote)).toEqual(['', expect.stringContaining('第2集在项目里是第3集')])
   expect(JSON.stringify(told.at(-1))).toContain('仇人都在席上。')
 })
 

@@ -58,7 +58,7 @@ export function storyAround(
   const number = (asked && numberOf(asked)) ?? first
   return {
     ...material,
-    numberInBook: number === first ? '' : `第${first}${unit}在项目里是第${number}${unit}`,
+    numberNote: number === first ? '' : `第${first}${unit}在项目里是第${number}${unit}：标题、正文和资料里的数照项目。`,
     passagesAbout: passagesAskedBy(distant?.id, work),
     textBehind:
       next && isWritten(next)

@@ -57,11 +57,7 @@ export function settledBlocks(context: AiTaskContext, ruleOnPeople = ''): string
 }
 
 export const writtenBlocks = (context: AiTaskContext): string =>
-  blocks(
-    optionalField(`${unitOf(context)}号对照（引用的标题、正文和资料照项目里的数）`, context.numberInBook),
-    passagesBlock(context),
-    formatTextBehind(context.textBehind, unitOf(context)),
-  )
+  blocks(textOf(context.numberNote), passagesBlock(context), formatTextBehind(context.textBehind, unitOf(context)))
 
 export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项目 skills', skillsBlock, '暂无')
 
