@@ -151,10 +151,8 @@ function compactQuotes(evidence: readonly AdaptationSourceEvidence[]) {
       ...compactFields({ speaker, text }, { speaker: 40, text: 180 }),
     })),
   )
-  return spreadSample(
-    uniqueBy(quotes, ({ text }) => text).filter(({ text }) => text !== ''),
-    DIALOGUE_QUOTE_LIMIT,
-  )
+  const spoken = uniqueBy(quotes, ({ text }) => text).filter(({ text }) => text !== '')
+  return spreadSample(spoken, DIALOGUE_QUOTE_LIMIT)
 }
 
 /** The chapters share the budget. Where it is too small for all, some of the beginning, middle and end are told. */

@@ -140,10 +140,8 @@ function mergesIn(
   return returningFirst(merges, mentionText).filter(
     (merge) =>
       merge.affectedEpisodeNumbers.includes(episodeNumber) ||
-      characterIds.has(merge.sourceCharacterId) ||
-      characterIds.has(merge.targetCharacterId) ||
-      isNamed(merge.sourceCharacterName) ||
-      isNamed(merge.targetCharacterName),
+      [merge.sourceCharacterId, merge.targetCharacterId].some((id) => characterIds.has(id)) ||
+      [merge.sourceCharacterName, merge.targetCharacterName].some(isNamed),
   )
 }
 

@@ -39,7 +39,7 @@ export function storyAround(
   const asked = places.find(({ slot }) => slot?.episodeNumber === first)?.chapter
   const isHeld = (chapter: ChapterRecord) => chapter === asked || workspace.chapters.includes(chapter)
   const chapters = places.map(({ chapter }) => chapter).filter(isHeld)
-  const distant = chapters[chapters.findIndex((chapter) => chapter === asked) - NEIGHBOURS]
+  const distant = chapters[chapters.indexOf(asked!) - NEIGHBOURS]
   const next = board.episodes[placeOf(board.episodes, last) + 1]
   const textsOf = (start: number, end: number) => episodesWithin(board, start, end).map(textOf).join('\n')
   const work = [
@@ -58,7 +58,7 @@ export function storyAround(
   const number = (asked && numberOf(asked)) ?? first
   return {
     ...material,
-    numberNote: number === first ? '' : `第${first}${unit}在项目里是第${number}${unit}：标题、正文和资料里的数照项目。`,
+    numberNote: number === first ? '' : `第${first}${unit}在项目里是第${number}${unit}，标题、引文和资料照那里的数。`,
     passagesAbout: passagesAskedBy(distant?.id, work),
     textBehind:
       next && isWritten(next)
