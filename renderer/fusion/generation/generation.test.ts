@@ -452,6 +452,17 @@ test('an older board does not take its own outlines for the words of others', as
   expect(told.join()).not.toContain('剧情合集里有改过的内容')
 })
 
+test('an episode that its author has taken out of the plan is written only when he asks for it alone', async () => {
+  const { store, sync, put, slot, scripts, asked } = await openBoard()
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲${number}` }) })
+  sync([1, 2, 3])
+  await store.deleteOutlineItem(slot(2)!.outlineItemId)
+  await scripts.generateSelectedEpisodeRange(1, 3)
+  expect(asked.map(([, number]) => number)).toEqual([1, 3])
+  await scripts.generateEpisodeScript(2)
+  expect(asked).toHaveLength(3)
+})
+
 test('only what is missing is ordered; a rewrite can be taken back', async () => {
   const { studio, outlines, scripts, slot, put, asked, told } = await openBoard()
   for (let number = 1; number <= 20; number++) {
