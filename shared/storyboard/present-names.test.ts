@@ -2,7 +2,7 @@ import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { aParallelDocument } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { normalizeStoryboardOptions } from './options'
-import { isOfScript } from './present-names'
+import { isOfScript, unquotedRenamed } from './present-names'
 import { findRenewal, findSourceWith, reportOnScript } from './script-changes'
 
 const SCRIPT = [
@@ -78,4 +78,9 @@ it('notices the old name also in what somebody without a name says', () => {
   const script = 'INT. KITCHEN - DAY\nan old woman: Smile, Mia!'
   const made = { ...storyboard, ...sourceFieldsOf(script), content: CLIPS }
   expect(isOfScript(made, script.replace('Mia', 'Nora'), [['Nora', 'Mia']])).toBe(false)
+})
+
+it.each(['“”', '「」', '『』', '""'])('leaves names as they are said between %s', ([open, close]) => {
+  const text = `罗曼：${open}罗曼，你下来。${close}`
+  expect(unquotedRenamed(text, (part) => part.replace('罗曼', '罗安'))).toBe(text.replace('罗曼', '罗安'))
 })

@@ -282,6 +282,20 @@ test('a new outline item goes into the volume that it names, and else into that 
   await settle()
 })
 
+test('what a request said beside a plan is no part of it, and no change that somebody made since', async () => {
+  const { store } = await startStore()
+  const id = store.createOutlineItem({ title: '第1章：渡口', summary: '林晚捞起一盏河灯。' })
+  const aside = '（正文中是“第2章：河灯”）（原计划，正文可能已改）'
+  const told = { outlineItems: [{ id, title: '第1章：渡口', summary: `${aside}林晚捞起一盏河灯。` }] }
+  const update = { matchTitle: '第1章：渡口', reason: '改名', summary: `${aside}林夜捞起一盏河灯。` }
+  const draft = withOrigin({ outlineUpdates: [update] }, 'r1', told)
+  const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(draft)!, {})
+  expect(files[0]?.replaced).toEqual([])
+  writeBack(store, files, {})
+  expect(store.outlineItems[0]?.summary).toBe('林夜捞起一盏河灯。')
+  await settle()
+})
+
 test('a plan in two volumes brings both into a work that has but its first', async () => {
   const { store } = await startStore()
   const outlineCreates = ['第一卷：夜航', '第一卷：夜航', '第二卷：归航', '第二卷：归航'].map((volume, at) => ({
