@@ -6,7 +6,7 @@ import { findEpisode, freezeEpisodes, readEpisode, toScopeChapter } from '@rende
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
 import { titleMatchesEpisode } from '@shared/episodes/episode-titles'
 import { createChangesReader } from '@shared/opening/author-changes'
-import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
+import { PEOPLE_AND_RULES, type ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { union } from '@shared/review/batch-report'
 import { gatherReviewBasis, prepareShortDramaReviewContextSnapshot } from '@shared/review/project-basis'
 import { anchorsFor, quotedPassage } from '@shared/review/quotations'
@@ -22,7 +22,7 @@ import type {
 } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
 import { withNamedUnits } from '@shared/text/unit-titles'
-import { uniqueId } from '@shared/values'
+import { pickFields, uniqueId } from '@shared/values'
 import type { ReviewParts } from '../loading'
 import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
 import { readReviewLine } from '../review-line'
@@ -35,20 +35,25 @@ interface Repair {
   proposal?: CreativeProposalContent
 }
 
-/** The basis that the review was made on, else the project as it is now. */
-function contextFor(store: AppStore, projectId: string, review: ChapterReviewSession | null, lastChapterId?: string) {
+/**
+ * The basis that the review was made on, else the project as it is now. People and rules are the project's own, unless the
+ * author has written in them for that review.
+ */
+export function contextFor(
+  store: AppStore,
+  projectId: string,
+  review: ChapterReviewSession | null,
+  lastChapterId?: string,
+) {
   const project = store.projects.find(({ id }) => id === projectId)
   const workspace = store.projectWorkspaces[projectId]
   if (!project || !workspace) throw new Error('作品已经不存在')
-  const basis: ShortDramaReviewContextSnapshot = review?.reviewContextSnapshot ?? {
-    ...gatherReviewBasis(
-      project,
-      workspace,
-      store.getProjectConstraints(projectId),
-      createChangesReader(workspace, project, lastChapterId),
-    ),
-    ...review?.reviewContextSummary,
-  }
+  const changesIn = createChangesReader(workspace, project, lastChapterId)
+  const present = gatherReviewBasis(project, workspace, store.getProjectConstraints(projectId), changesIn)
+  const { reviewContextSnapshot: held, reviewContextSummary } = review ?? {}
+  const basis: ShortDramaReviewContextSnapshot = held
+    ? { ...held, ...(held.isEdited === false && pickFields([present], ...PEOPLE_AND_RULES)[0]) }
+    : { ...present, ...reviewContextSummary }
   return {
     projectId,
     projectKind: project.projectKind,

@@ -1,12 +1,13 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { createChapterReviewBatchReport } from '@shared/review/batch-report'
-import type { ShortDramaReviewDiagnostic } from '@shared/review/types'
+import type { ChapterReviewSession, ShortDramaReviewDiagnostic } from '@shared/review/types'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
+import { useReviewSetup } from '../setup/use-review-setup'
 import { useChapterReview } from '../use-chapter-review'
 import ReviewReport from './ReviewReport.vue'
-import { withPresentEpisodes } from './repair-requests'
+import { contextFor, withPresentEpisodes } from './repair-requests'
 
 test('a report on problems across episodes says which of them were rewritten since, each time it is shown', async () => {
   const outdated = { humanized: [], outgrown: [], storyboards: [], summaries: [] }
@@ -54,4 +55,20 @@ test('a problem is told under the numbers and names that its episodes have now',
     chapterTitles: ['第46集：证物间', '第45集：走廊'],
     evidence: [{ chapterId: 'p1-c2', chapterTitle: '第46集：证物间', evidence: '底片在柜子里。' }],
   })
+})
+
+test('a repair goes by the people of today, unless the author has written otherwise for its review', async () => {
+  const { store } = await startStore(libraryOf(1))
+  const id = store.createCharacter({ name: '林晚', description: '法医' })
+  const setup = useReviewSetup()
+  setup.resetFromProject()
+  const confirmed = () =>
+    ({ reviewContextSnapshot: setup.buildConfiguration().contextSnapshot }) as ChapterReviewSession
+  const ofProject = confirmed()
+  setup.basis.value!.characters[0]!.description = '卧底'
+  const ofReview = confirmed()
+  store.saveCharacterForm(id, { name: '林晓', tags: [], description: '律师' })
+  const toldFor = (review: ChapterReviewSession) => contextFor(store, 'p1', review).reviewContextSnapshot.characters
+  expect(toldFor(ofProject)).toMatchObject([{ name: '林晓', description: expect.stringContaining('律师') }])
+  expect(toldFor(ofReview)).toMatchObject([{ name: '林晚', description: '卧底' }])
 })
