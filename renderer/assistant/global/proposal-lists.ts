@@ -252,13 +252,13 @@ function findPlanned<Item extends { title: string }>(
   return findOutlineByTitle(isEpisode ? items : items.filter(isInVolume), title)
 }
 
-export const outlineFields = (store: AppStore, { title, volume, wordTarget, conflict, summary }: FieldTexts) => ({
-  title,
-  volumeId: volumeNamed(store, volume)?.id,
-  wordTarget,
-  conflict,
-  summary,
-})
+/** A new item comes under the title of the chapter that tells it, so that this finds it. Either may have moved by now. */
+export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarget, conflict, summary }: FieldTexts) {
+  const teller = store.chapters.find(({ id }) => id === toldBy)
+  const isFound = teller && unitNumberOf(teller.title) === unitNumberOf(title ?? '')
+  const volumeId = volumeNamed(store, volume)?.id
+  return { title: isFound ? teller.title : title, volumeId, wordTarget, conflict, summary }
+}
 
 /** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
 function newVolumeFinder(store: AppStore) {
@@ -272,15 +272,14 @@ function newVolumeFinder(store: AppStore) {
 function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void {
   const volumeId = volumeToWriteIn(store, texts.volume)
   const fields = { ...outlineFields(store, texts), volumeId, status: 'planned' as const }
-  const { title = '' } = fields
+  const { title = '' } = texts
   const ofProposal = store.outlineItems.filter(({ id }) => isOfProposal(id))
   const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
   else {
-    const place = { title: texts.toldBy ?? title, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id }
-    const id = store.createOutlineItem({ ...fields, ...place })
-    if (texts.toldBy) store.updateOutlineItem(id, { title })
+    const id = store.createOutlineItem({ ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
+    if (fields.title !== title) store.updateOutlineItem(id, { title })
   }
 }
 
@@ -318,7 +317,7 @@ const outline: Category = {
     }
   },
   create: createOutlineItem,
-  update(store, id, texts) {
+  update(store, id, { toldBy: _, ...texts }) {
     const fields = { ...outlineFields(store, texts), volumeId: volumeToWriteIn(store, texts.volume) }
     store.updateOutlineItem(id, fields, { fromForm: true })
   },
