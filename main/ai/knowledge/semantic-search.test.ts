@@ -52,7 +52,11 @@ async function start() {
         signal,
       }
       const run = { ...draft, ...more }
-      db.prepare('UPDATE chapters SET content = ? WHERE project_id = ? AND id = ?').run(text, run.projectId, run.chapterId)
+      db.prepare('UPDATE chapters SET content = ? WHERE project_id = ? AND id = ?').run(
+        text,
+        run.projectId,
+        run.chapterId,
+      )
       await knowledge.runSemanticIndexPipeline(run, '本集')
       return channels
         .events('onChapterPostGenerationIssues')
