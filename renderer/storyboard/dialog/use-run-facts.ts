@@ -22,8 +22,10 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
 
   const episode = computed(() => {
     const { requested, episodes, made } = range
-    if (episodes.value.length > 0) return nameEpisodes(requested.value, episodes.value)
-    return made.value.length > 0 ? '所选分集都不用重做' : '还没有选择分集'
+    // The run passes over blank ones.
+    const written = episodes.value.filter(({ id }) => store.getChapterWordCount(id) > 0)
+    if (written.length > 0) return nameEpisodes(requested.value, written)
+    return made.value.length > 0 ? '所选分集都不用重做' : '所选分集还没有正文'
   })
 
   const charactersOf = computed(
