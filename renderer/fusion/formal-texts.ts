@@ -23,6 +23,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isClosingUnit } from '@shared/text/unit-names'
 import { nowIso, pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { isDeletedThere } from './project/outlines'
 
 /** The episode with its outline as it stands in the project. A newer one on the board waits to be applied, and stays. */
 export function withFormalOutline(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
@@ -158,6 +159,11 @@ export async function withFormalTexts(
   const { isNotice, isSideStory } = asidesOf(workspace)
   for (const { chapter, slot: held } of placesInBook(workspace, board)) {
     const slot = held ?? ownSlot(workspace, chapter, episodes.at(-1)?.episodeNumber)
+    const isAsked = asked.includes(slot.episodeNumber)
+    if (!isAsked && isDeletedThere(workspace, slot) && !workspace.chapters.includes(chapter)) {
+      if (slot.scriptDraft?.continuityLedger === continuityLedger) continuityLedger = ''
+      continue
+    }
     let present = withNamedItem(await withFormalText(store, slot, projectId), workspace)
     const { scriptDraft } = present
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
@@ -167,8 +173,7 @@ export async function withFormalTexts(
       present = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
       // The episodes around it go on from what its author has written, not from the outline.
       const summary = toldPlot(workspace, chapter, scriptDraft.screenplay)
-      if (present.draft && !asked.includes(slot.episodeNumber))
-        present.draft = { ...present.draft, conflict: '', summary, endingHook: '' }
+      if (present.draft && !isAsked) present.draft = { ...present.draft, conflict: '', summary, endingHook: '' }
     }
     const text = present.scriptDraft?.screenplay ?? ''
     const isAside = isNotice(chapter, text) || isSideStory(chapter.title)

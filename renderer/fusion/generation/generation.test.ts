@@ -838,9 +838,10 @@ test('the book says what stands before and behind an episode', async () => {
   expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第5集：甲4', '第2集：渡口'])
   expect(told.at(-1)).toMatchObject({ textBehind: { openingText: '她先到了渡口。' } })
 
-  // One that was deleted there comes back to its place.
+  // One that was deleted there stands beside no other, and comes back to its place.
   await store.deleteOutlineItem(slot(2)!.outlineItemId)
   expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第4集：甲4', '第2集：渡口'])
+  expect((await around(1)).slice(0, 1)).toEqual(['next-boundary 第4集：甲4'])
 })
 
 test('in a novel, what is only planned stands between the outlines of the board, and a notice does not', async () => {
@@ -858,6 +859,19 @@ test('in a novel, what is only planned stands between the outlines of the board,
     ...['第1章：甲1', '作者另写的“第2章：夜宴”', '第2章：甲2'],
     ...[undefined, undefined],
   ])
+})
+
+test('nothing goes on from an episode that its author has deleted', async () => {
+  const { store, sync, put, slot, told, around } = await openPlan()
+  sync([1, 2])
+  const [first, second] = ['第1集账本', '第2集账本'].map((continuityLedger) => aScript({ continuityLedger }))
+  put(1, { scriptDraft: first })
+  put(2, { scriptDraft: second })
+  useFusionBoard().updateState((board) => ({ ...board, continuityLedger: '第2集账本' }))
+  for (const number of [3, 4]) put(number, { draft: null })
+  await store.deleteOutlineItem(slot(2)!.outlineItemId)
+  expect((await around(3))[0]).toBe('previous 第1集：甲1')
+  expect(JSON.stringify(told.at(-1))).not.toContain('第2集账本')
 })
 
 test('behind the last episode of the board its author may go on', async () => {
