@@ -137,6 +137,10 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   expect(await page.getByText('正文>').count()).toBe(0)
   await button(page, '插入光标').click()
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。</p><p>第一段。</p><p>第二段。</p>')
+  await manuscript(studio).press('Control+Home')
+  await button(page, '插入光标').click()
+  await expect.poll(() => storedBody(studio, 'c1')).toMatch(/^<p>第一段。<.*渡口/)
+  await manuscript(studio).press('Control+End')
 
   await clickChapter(studio, '第2章：盐市')
   await page.getByText('针对《第1章：开篇》').waitFor()

@@ -209,6 +209,21 @@ test('an episode that its author has planned and written between is named, and t
   await shown(page, '第2集剧本已确认并写入正式正文。')
   const texts = studio.query("SELECT title, content FROM chapters WHERE title LIKE '第1集%'")
   expect(texts).toEqual([{ title: '第1集：夜宴', content: '<p>她自己写的一集</p>' }])
+
+  // One that is only planned stands between them, too.
+  await openPanel(studio, '渡口十集', '集纲')
+  await button(page, '新增节点').click()
+  await field(page, '节点标题').fill('第3集：对质')
+  await field(page, '剧情描述').fill('她当众念出那封信。')
+  await save(page)
+  await button(page, '融合画布').click()
+  await button(episode(page, 2), '重写正文').click()
+  await button(dialog(page), '重写正文').click()
+  await shown(page, '第2集正文已生成，预览后可写入正式正文。')
+  const prompts = studio.cloud.requestsTo(({ taskType }) => taskType === SCRIPT).map(({ prompt }) => prompt)
+  expect(prompts[0]).toContain('她自己写的一集')
+  expect(prompts.at(-1)).toMatch(/"direction[^}]*她当众念出那封信。[^}]*作者另写的“第3集：对质”/)
+  expect(prompts.at(-1)).toContain('第2集在项目里是第4集')
   expect(studio.pageErrors).toEqual([])
 })
 

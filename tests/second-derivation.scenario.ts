@@ -160,6 +160,9 @@ test('who takes a novel apart and derives the opening material again finds every
   }))
     cloud.queueReply(REVERSE, { json: { stage, payload } })
   await derive(AGAIN)
+  const isOfWorld = (prompt: string) => prompt.includes('反推阶段：world') && prompt.includes(AGAIN)
+  const { prompt } = await cloud.waitForRequest((one) => one.taskType === REVERSE && isOfWorld(one.prompt))
+  for (const own of ['话少，左手写字。', '结局改在船上。', '老渡口']) expect(prompt).toContain(own)
   const { characters, worldviewEntries, organizations, chapters: written } = await workspace(page)
   expect(characters.map(({ name, description }) => `${name}：${description}`).toSorted()).toEqual(
     ['林晚：话少，左手写字。', `更夫：${AGAIN}的更夫`].toSorted(),

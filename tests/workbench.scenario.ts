@@ -277,12 +277,19 @@ test('the AI adds to the outline of the project that asked, can be stopped, and 
   expect(studio.pageErrors).toEqual([])
 })
 
-test('the author writes on in the notes on a volume, and what holds from the one before stays', async () => {
+test('the author writes on in the notes on a volume, and what holds from the one before stays, also without that', async () => {
   const hooks = ['旧信藏在船底', '# 伏笔悬念\n\n## 分卷补全后待观察钩子：归航\n- 铜铃：谁在摇'].map((content) => [
     { key: 'pending_hooks' as const, title: '伏笔悬念', content, updatedAt: '' },
     { key: 'task_plan' as const, title: '创作计划', content: '先写雨夜', updatedAt: '' },
   ])
-  const outlineVolumes = hooks.map((workflowDocuments, at) => aVolume({ id: `v${at}`, workflowDocuments }))
+  const setting = { key: 'novel_setting' as const, title: '世界设定', content: '盐引过期作废', updatedAt: '' }
+  const outlineVolumes = hooks.map((documents, at) =>
+    aVolume({
+      id: `v${at}`,
+      title: `第${at + 1}卷`,
+      workflowDocuments: at === 0 ? [...documents, setting] : documents,
+    }),
+  )
   const chapters = [aChapter({ volumeId: 'v1', content: '<p>船开了。</p>' })]
   const studio = await openStudio({ workspace: aPayload({ outlineVolumes, chapters }) })
   const { page } = studio
@@ -299,6 +306,15 @@ test('the author writes on in the notes on a volume, and what holds from the one
   await expect
     .poll(stored)
     .toMatchObject([{ content: expect.stringMatching(/灯塔有人。\n旧信藏在船底\n+## .*\n- 铜铃/) }])
+
+  await button(page, '没有，只改了文字').click()
+  await choosePanel(page, '大纲')
+  await button(page, '分卷菜单').first().click()
+  await page.locator('.n-dropdown-option').getByText('删除分卷').click()
+  await button(page, '确认删除').click()
+  await shows(page, '分卷已删除')
+  await choosePanel(page, '开书资料')
+  await page.getByText('盐引过期作废').waitFor()
 })
 
 test('a blank work is opened by the AI around what its author has written', async () => {
@@ -331,7 +347,7 @@ test('a blank work is opened by the AI around what its author has written', asyn
   await openPanel(studio, '潮下盐', '开书资料')
   await studio.page.getByRole('region', { name: '创作计划' }).getByText('先写空引。').waitFor()
   await button(studio.page, '大纲').click()
-  await row(studio.page, title).getByText('章节写作中').waitFor()
+  await row(studio.page, title).getByText('未生成章节').waitFor()
   expect(studio.query('SELECT title FROM chapters')).toEqual([{ title }])
   expect(studio.pageErrors).toEqual([])
 })

@@ -50,16 +50,18 @@ it('forgets what a chapter has told that stays only as the copy of a deleted one
   })
 })
 
-it('tells what was read of a chapter that nobody has summed up, unless it was rewritten since', async () => {
+it('tells of a chapter that nobody has summed up what was read of its text as it is, else beside its plot how it ends', async () => {
   const text = '船到江心，灯灭了。'.repeat(9)
   const content = `<p>${text}</p>`
-  const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content }))
+  const ending = `${'雾越来越大，'.repeat(25)}他说：“灯不能灭。”`
+  const long = `<p>${'船离了岸，'.repeat(20)}没有回头。${ending}</p>`
+  const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content: id === 'c3' ? long : content }))
   const { store } = await openSeededWorkspace(aPayload({ chapters }))
   const db = await store.ensureWorkspaceDb()
   for (const [at, read] of [text, '他下了船。'.repeat(20)].entries())
     applyStateDelta(db, 'p1', at + 1, readStateDelta({ timeline: { events: ['灯灭', '船沉'] } }), { text: read })
   const summary = '灯没有灭'
-  const planned = ['c1', 'c2'].map((id) => ({ id, summary, isPlan: true }))
+  const planned = ['c1', 'c2', 'c3'].map((id) => ({ id, summary, isPlan: true }))
   const earlier = [{ id: 'c1' }, { id: 'c2' }, { id: 'c3' }, ...planned, { id: 'c1', summary }]
   const told = withEvents(db, 'p1', earlier, buildStoryStateContext(db, 'p1'))
   const plan = '（原计划，正文可能已改）灯没有灭'
@@ -68,7 +70,8 @@ it('tells what was read of a chapter that nobody has summed up, unless it was re
     '',
     '',
     `${plan}（正文里：灯灭；船沉）`,
-    `${plan}（改写后的结尾：${text}）`,
+    `${plan}（正文结尾：${text}）`,
+    `${plan}（正文结尾：${ending}）`,
     summary,
   ])
 })

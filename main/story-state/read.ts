@@ -18,7 +18,7 @@ import type {
   WorldRule,
 } from '@shared/story-state/types'
 import { withoutAuthorNote } from '@shared/text/author-note'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, cutText, finiteNumber, type UnknownRecord } from '@shared/values'
 import { untoldThreads } from './closed-threads'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
@@ -30,6 +30,8 @@ import { storedList, storedTexts } from './rows'
 const RECENT_TIMELINE_LENGTH = 5
 /** In characters. A small line has room for little more than the plots. */
 const BESIDE_PLAN = 200
+/** From the beginning of a sentence on, or of a script's line. */
+const ENDING = new RegExp(String.raw`(?:^|[。．！？!?\n]+[”’」』）]*\s*)([^]{1,${BESIDE_PLAN}})$`)
 /** Before the chapter, or in its earlier draft if later chapters go on from it. */
 const IS_PLANTED = `(planted_chapter < ? OR planted_chapter = ? AND EXISTS (
   SELECT 1 FROM json_each(iif(json_valid(clues_json), clues_json, '[]')) WHERE value ->> 'chapter' <> ?))`
@@ -97,28 +99,21 @@ const toClock = (row: Row): CountdownClock => ({
   urgency: cellText(row.urgency, 'medium'),
 })
 
-/** Chapters that nobody has summed up, with what was read of them, or beside a plot how one ends that was rewritten since. */
-export function withEvents(
-  db: SqliteDatabase,
-  projectId: string,
-  chapters: readonly UnknownRecord[],
-  { untoldChapters }: StoryStateContext,
-): UnknownRecord[] {
+/** Chapters that nobody has summed up, with what was read of their texts as they are. Beside a plot, else how they end. */
+export function withEvents(db: SqliteDatabase, projectId: string, chapters: UnknownRecord[], state: StoryStateContext) {
   // A few edits are told with the state.
-  const rewritten = new Set<unknown>(untoldChapters.map(({ place, reason }) => reason === 'rewritten' && place))
+  const rewritten = new Set<unknown>(state.untoldChapters.map(({ place, reason }) => reason === 'rewritten' && place))
   const read = statement(db, 'SELECT * FROM story_timeline WHERE project_id = ?').all(projectId)
   const told = new Map(read.map((row) => [row.chapter_id, row]))
   return chapters.map((chapter) => {
     const id = cellText(chapter.id)
     const { chapter_index, events_json } = told.get(id) ?? {}
-    const isRewritten = rewritten.has(chapter_index)
-    const events = isRewritten ? '' : storedTexts(events_json).join('；')
+    const events = rewritten.has(chapter_index) ? '' : storedTexts(events_json).join('；')
     if (!chapter.summary) return { ...chapter, summary: events }
-    if (!chapter.isPlan || !(events || isRewritten)) return chapter
-    const text = () => withoutAuthorNote(getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id)))
-    const outcome = events
-      ? `正文里：${cutText(events, BESIDE_PLAN, '…')}`
-      : `改写后的结尾：${text().slice(-BESIDE_PLAN)}`
+    if (!chapter.isPlan) return chapter
+    const text = withoutAuthorNote(getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id)))
+    const ending = collapseWhitespace(ENDING.exec(text)?.[1] ?? text.slice(-BESIDE_PLAN))
+    const outcome = events ? `正文里：${cutText(events, BESIDE_PLAN, '…')}` : `正文结尾：${ending}`
     return { ...chapter, summary: `${toldSummary(chapter)}（${outcome}）`, isPlan: false }
   })
 }

@@ -1,20 +1,29 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
+import { placeOfNode } from '@renderer/ai/context/node-place'
 import type { AppStore } from '@renderer/store'
 import { type Book, bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { readChapter } from '@shared/chapters/normalize'
 import { ownNameOf } from '@shared/chapters/reimport'
-import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, renamer, sourceMarkOf } from '@shared/chapters/source-mark'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { asidesOf } from '@shared/episodes/asides'
 import { renamedIn } from '@shared/episodes/name-index'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
+import { freshSlot } from '@shared/fusion/state'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
 import { formerTies, isEqualTie } from '@shared/opening/author-changes'
+import { numberOf } from '@shared/outline/next-number'
+import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { pickFields } from '@shared/values'
+import { isClosingUnit } from '@shared/text/unit-names'
+import { nowIso, pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { isDeletedThere } from './project/outlines'
 
 /** The episode with its outline as it stands in the project. A newer one on the board waits to be applied, and stays. */
 export function withFormalOutline(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
@@ -48,7 +57,10 @@ const WRITTEN_THERE: FusionScriptDraft = {
   status: 'confirmed',
 }
 
-/** A script whose chapter was deleted is nobody's text any more, and a chapter with text needs none of the board's. */
+/**
+ * A script whose chapter was deleted is nobody's text any more, and a chapter with text needs none of the board's. One that
+ * waits to be written there calls everybody as he is called by now.
+ */
 export function asInProject(
   store: AppStore,
   slot: FusionEpisodeSlot,
@@ -60,8 +72,11 @@ export function asInProject(
   if (scriptDraft?.status === 'confirmed') {
     return chapter ? present : { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
   }
-  const isWrittenThere =
-    scriptDraft?.status !== 'candidate' && chapter && store.getChapterWordCount(chapter.id, projectId) > 0
+  if (scriptDraft?.status === 'candidate') {
+    const screenplay = renamer(renamedIn(store.getProjectWorkspace(projectId)))(scriptDraft.screenplay)
+    return { ...present, scriptDraft: { ...scriptDraft, screenplay } }
+  }
+  const isWrittenThere = chapter && store.getChapterWordCount(chapter.id, projectId) > 0
   if (!isWrittenThere) return present
   return { ...present, scriptDraft: { ...WRITTEN_THERE, ...scriptDraft, continuityLedger: '', status: 'confirmed' } }
 }
@@ -87,36 +102,39 @@ function withNamedItem(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
   return { ...slot, draft: outlineOf(item), dirty: true }
 }
 
-/** Where the author has written something else than the board, the episodes around it go on from that, not from the outline. */
-function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot): FusionEpisodeSlot {
-  const { draft, scriptDraft } = slot
-  const chapter = chapterOf(store, slot, projectId)
-  if (!draft || !scriptDraft || !chapter) return slot
-  const summary = toldPlot(store.getProjectWorkspace(projectId), chapter, scriptDraft.screenplay)
-  return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
+/**
+ * The chapters of the book, also those that are only planned, with their episodes of the board. What that has not handed over
+ * yet stands behind the episode before it, and behind what the author has put there.
+ */
+export function placesInBook(book: ProjectWorkspace, { episodes }: FusionWorkspaceState) {
+  const untold = book.outlineItems.filter(({ id }) => !bookOf(book).chapterOf(id))
+  const withNode = (chapters: ChapterRecord[], item: OutlineItem) =>
+    placeOfNode({ ...book, chapters }, item).place.chapters
+  const chapters = untold.reduce(withNode, chaptersOfBook(book.chapters))
+  const { chapterOf } = bookOf({ ...book, chapters })
+  const slots = new Map(episodes.map((slot) => [chapterOf(slot.outlineItemId)?.id ?? slot.chapterId, slot]))
+  const places = chapters.map((chapter) => ({ chapter, slot: slots.get(chapter.id) }))
+  const own = new Set(places.flatMap(({ chapter, slot }) => (slot ? [] : numberOf(chapter))))
+  let number = 0
+  for (const slot of episodes) {
+    const held = places.find((place) => place.slot === slot)
+    number = (held && numberOf(held.chapter)) ?? number + 1
+    if (held) continue
+    while (own.has(number)) number++
+    const isBehind = ({ chapter, slot: other }: (typeof places)[number]) =>
+      other ? other.episodeNumber > slot.episodeNumber : isClosingUnit(chapter.title) || numberOf(chapter)! > number
+    const at = places.findIndex(isBehind)
+    places.splice(at < 0 ? places.length : at, 0, { slot, chapter: readChapter({ title: `第${number}集` }) })
+  }
+  return places
 }
 
-const TOLD_LENGTH = 600
-
-/** The next episode goes on from what the author has put behind this one. */
-async function withOwnBehind(
-  store: AppStore,
-  projectId: string,
-  { episodes }: FusionWorkspaceState,
-  slot: FusionEpisodeSlot,
-): Promise<FusionEpisodeSlot> {
-  const { draft, scriptDraft } = slot
-  const book = chaptersOfBook(store.getProjectWorkspace(projectId).chapters)
-  const at = book.findIndex(({ id }) => id === slot.chapterId)
-  if (!draft || scriptDraft?.status !== 'confirmed' || at < 0) return slot
-  let { screenplay } = scriptDraft
-  for (const chapter of book.slice(at + 1)) {
-    if (episodes.some(({ chapterId }) => chapterId === chapter.id)) break
-    const text = getPlainTextFromEditorContent((await store.peekChapterBody(chapter, projectId)) ?? '')
-    if (text) screenplay += `\n\n【接着是作者另写的“${chapter.title}”】\n${text.slice(-TOLD_LENGTH)}`
-  }
-  if (screenplay === scriptDraft.screenplay) return slot
-  return { ...slot, draft: { ...draft, endingHook: '' }, scriptDraft: { ...scriptDraft, screenplay } }
+/** The author's own episode as one of the board: 2.5 stands between the second and the third. */
+function ownSlot(book: ProjectWorkspace, chapter: ChapterRecord, before = 0): FusionEpisodeSlot {
+  const title = `作者另写的“${chapter.title}”`
+  const draft = outlineOf({ ...chapter, title, conflict: '', summary: bookOf(book).plotOf(chapter) })
+  const ties = { chapterId: chapter.id, appliedAt: nowIso() }
+  return { ...freshSlot(Math.floor(before) + 0.5), ...ties, draft: { ...draft, isEdited: true } }
 }
 
 /** A tie that the author has changed or deleted since is told from the project alone. */
@@ -144,18 +162,28 @@ export async function withFormalTexts(
   const { characters } = workspace
   const renamed = renamedIn(workspace)
   let { continuityLedger } = board
-  for (const slot of board.episodes) {
+  const { isNotice, isSideStory } = asidesOf(workspace)
+  for (const { chapter, slot: held } of placesInBook(workspace, board)) {
+    const slot = held ?? ownSlot(workspace, chapter, episodes.at(-1)?.episodeNumber)
+    const isAsked = asked.includes(slot.episodeNumber)
+    if (!isAsked && isDeletedThere(workspace, slot) && !workspace.chapters.includes(chapter)) {
+      if (slot.scriptDraft?.continuityLedger === continuityLedger) continuityLedger = ''
+      continue
+    }
     let present = withNamedItem(await withFormalText(store, slot, projectId), workspace)
     const { scriptDraft } = present
-    const isAsked = asked.includes(slot.episodeNumber)
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
     if (scriptDraft?.status === 'confirmed' && !isOfText(mark, scriptDraft.screenplay, renamed)) {
       // So things stood behind the former text.
       if (scriptDraft.continuityLedger === continuityLedger) continuityLedger = ''
       present = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
-      if (!isAsked) present = withOutcome(store, projectId, present)
+      // The episodes around it go on from what its author has written, not from the outline.
+      const summary = toldPlot(workspace, chapter, scriptDraft.screenplay)
+      if (present.draft && !isAsked) present.draft = { ...present.draft, conflict: '', summary, endingHook: '' }
     }
-    episodes.push(isAsked ? present : await withOwnBehind(store, projectId, board, present))
+    const text = present.scriptDraft?.screenplay ?? ''
+    const isAside = isNotice(chapter, text) || isSideStory(chapter.title)
+    if (held || ((text || present.draft?.summary) && !isAside)) episodes.push(present)
   }
   const project = store.projects.find(({ id }) => id === projectId)
   const market = project?.targetPlatform ? pickFields([project], 'targetPlatform', 'dramaMode')[0] : undefined

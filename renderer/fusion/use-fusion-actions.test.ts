@@ -86,4 +86,8 @@ test('whoever orders scripts reads which texts of his own count as none of them'
   expect(told()).toBe('')
   store.createOutlineItem({ title: '第1集：夜宴', summary: '仇人都在席上。' })
   expect(told()).toContain('“第1集：夜宴”算你另写的')
+  studio.updateState((board) =>
+    changeEpisode(board, 3, (held) => ({ ...held, draft: aDraft(), outlineItemId: 'gone' })),
+  )
+  expect(told()).toContain('第3集在大纲中已删除，不会写。')
 })

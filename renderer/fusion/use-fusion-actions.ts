@@ -27,7 +27,7 @@ import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
 import { createScriptGeneration } from './generation/scripts'
-import { LACKS, wants } from './generation/wanted'
+import { episodesOfPlan, LACKS, wants } from './generation/wanted'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
@@ -146,11 +146,15 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   }
 
   /** Nobody else knows whether a text of his own, under another title, is one of these episodes. */
-  function tellOwn(first: number, last: number): string {
-    const own = ownBeside(store, studio.board?.episodes ?? [])
+  function tellOwn(board: FusionWorkspaceState, first: number, last: number): string {
+    const deleted = namesOf(episodesWithin(board, first, last).filter((slot) => isDeletedThere(store, slot)))
+    const own = ownBeside(store, board.episodes)
     const near = own.filter((unit) => clamp(numberOf(unit) ?? 0, first, last) === numberOf(unit))
     const titles = near.map(({ title }) => `“${title}”`).join('、')
-    return titles && `${titles}算你另写的。要是写的就是画布上的一集，请先改成同样的标题。`
+    return (
+      (deleted && `${deleted}在大纲中已删除，不会写。`) +
+      (titles && `${titles}算你另写的。要是写的就是画布上的一集，请先改成同样的标题。`)
+    )
   }
 
   function openScriptBatch(group?: FusionEpisodeGroup): void {
@@ -158,8 +162,9 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const min = group?.startEpisode ?? 1
     const max = group?.endEpisode ?? studio.board.targetEpisodeCount
     const isWanted = wants(store.selectedProjectId, 'script')
+    const planned = (first: number, last: number) => episodesOfPlan(store, store.selectedProjectId, first, last)
     const lacking = (first: number, last: number) =>
-      studio.board ? episodesWithin(studio.board, first, last).filter((slot) => isWanted(asInProject(store, slot))) : []
+      planned(first, last).filter((slot) => isWanted(asInProject(store, slot)))
     const [next] = lacking(min, max)
     const start = next?.episodeNumber ?? min
     dialogs.ask({
@@ -167,9 +172,13 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       action: '生成正文',
       unit: '集',
       range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
-      material: ({ start: first, end }) => tellRewritten(lacking(first, end), 'script') + tellOwn(first, end),
-      rewriteQuestion: ({ start: first, end }) =>
-        lacking(first, end).length === 0 ? rewriteQuestion(`第${first}-${end}集`, end - first + 1, '正文') : undefined,
+      material: ({ start: first, end }) =>
+        tellRewritten(lacking(first, end), 'script') + (studio.board ? tellOwn(studio.board, first, end) : ''),
+      rewriteQuestion({ start: first, end }) {
+        const { length } = planned(first, end)
+        const isWritten = length > 0 && lacking(first, end).length === 0
+        return isWritten ? rewriteQuestion(`第${first}-${end}集`, length, '正文') : undefined
+      },
       submit: ({ start: first, end, isRewrite }) =>
         void scripts.generateSelectedEpisodeRange(first, end, { isRewrite }),
     })

@@ -145,7 +145,7 @@ export const useAppStore = defineStore('app', () => {
     editing,
     chapterList,
     headings,
-    createChapterVersions(core, bodies, editing, navigation),
+    createChapterVersions(core, bodies, editing, headings, navigation),
     createParallelDocuments(core, replacedDocuments),
     createWaitingDocuments(core),
     createAssetAssociations(core, editing),

@@ -79,6 +79,8 @@ export interface OutlineCreate extends ProposedItem {
   wordTarget: string
   conflict: string
   summary: string
+  /** The chapter whose plot it is, where a whole plan came behind its texts. */
+  toldBy?: string
 }
 
 export interface MatchByTitle extends ProposedItem {

@@ -83,7 +83,12 @@ export function renamedIn(cards: Nameable): Renamed {
 
 function readRenamed({ characters, sceneFamilies = [], sceneLocations, propItems }: Nameable): Renamed {
   const formerNamesOf = tellingFormerNames(characters)
-  const people = characters.map((one) => [withoutNote(one.name.trim()), ...formerNamesOf(one)] as const)
+  const people = characters.flatMap((one) => {
+    const names = [withoutNote(one.name.trim()), ...formerNamesOf(one)] as const
+    // Whoever calls 楚云深 now 楚惊澜 has 惊澜 where 云深 stood.
+    const [given = '', ...former] = new Set(names.map(givenNameOf))
+    return given ? [names, [given, ...former.filter(Boolean)] as const] : [names]
+  })
   const places = [...withFormerNames(sceneFamilies), ...withFormerNames(sceneLocations)]
   const others = [...places, ...propItems].map(({ name, aliases }) => [name, ...aliases] as const)
   return [...people, ...others].filter(({ length }) => length > 1)

@@ -30,9 +30,12 @@ export function resolveFusionGroup(
 export const findEpisode = ({ episodes }: FusionWorkspaceState, episodeNumber: number): FusionEpisodeSlot | undefined =>
   episodes.find((episode) => episode.episodeNumber === episodeNumber)
 
-export function groupEpisodes(group: FusionEpisodeGroup, { episodes }: FusionWorkspaceState): FusionEpisodeSlot[] {
-  return episodes.filter(({ episodeNumber }) => holdsEpisode(group, episodeNumber))
-}
+/** What stands before an episode, the list alone says: that of a request is in the order of the book. */
+export const placeOf = (episodes: readonly FusionEpisodeSlot[], episodeNumber: number): number =>
+  episodes.findLastIndex((episode) => episode.episodeNumber === episodeNumber)
+
+export const groupEpisodes = (group: FusionEpisodeGroup, { episodes }: FusionWorkspaceState): FusionEpisodeSlot[] =>
+  episodes.filter(({ episodeNumber }) => holdsEpisode(group, episodeNumber))
 
 /** Such an outline stands nowhere else: the project has not got it, and no model would write it again. */
 export const hasOwnOutline = ({ draft, appliedAt }: FusionEpisodeSlot): boolean => !!draft?.isEdited && !appliedAt

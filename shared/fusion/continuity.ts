@@ -1,7 +1,7 @@
 // What the scripts that are already in the project have established. Later requests trust it more than outlines.
 import { createPeopleReader } from '@shared/episodes/people-in'
 import { asText, nowIso, trimmedList } from '@shared/values'
-import { lacksOutline } from './board'
+import { lacksOutline, placeOf } from './board'
 import { compactText } from './compact'
 import type {
   FusionActiveCharacter,
@@ -46,8 +46,8 @@ export function buildFusionContinuitySnapshot(
   const cast = board.adaptationCharacterLedger
   const peopleIn = createPeopleReader(cast)
   const progress = board.episodes
-    .filter((slot) => slot.episodeNumber <= throughEpisode && isWritten(slot))
-    .sort((a, b) => a.episodeNumber - b.episodeNumber)
+    .slice(0, placeOf(board.episodes, throughEpisode) + 1)
+    .filter(isWritten)
     .map((slot) => progressOf(slot, peopleIn))
 
   const activeCharacters = cast.flatMap((character): FusionActiveCharacter[] => {
@@ -103,27 +103,24 @@ const ledgerOf = ({ scriptDraft }: FusionEpisodeSlot): string =>
  * only an outline that goes on from there gets it, as long as it is not that of a script or an outline which no longer holds.
  */
 function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number): string {
-  const told = board.episodes.filter((slot) => slot.episodeNumber !== episodeNumber && ledgerOf(slot))
-  const earlier = told.filter((slot) => slot.episodeNumber < episodeNumber)
+  const place = placeOf(board.episodes, episodeNumber)
+  const earlier = board.episodes.slice(0, place)
   const isOutdated = board.episodes.some(
     ({ scriptDraft }) => scriptDraft?.status === 'stale' && scriptDraft.continuityLedger === board.continuityLedger,
   )
-  const outline = board.episodes.findLast((slot) => slot.episodeNumber < episodeNumber && slot.draft)?.draft
+  const outline = earlier.findLast(({ draft }) => draft)?.draft
   const isRetold = outline?.isEdited && !outline.endingHook
-  const isOutlined = board.episodes.some((slot) => slot.episodeNumber >= episodeNumber && slot.draft)
-  const goesOn = !isOutlined && earlier.length === told.length
-  const last = earlier.at(-1)
+  const isOutlined = board.episodes.slice(place).some(({ draft }) => draft)
+  const goesOn = !isOutlined && !board.episodes.slice(place + 1).some(ledgerOf)
+  const last = earlier.findLast(ledgerOf)
   return goesOn && !isOutdated && !isRetold ? board.continuityLedger : last ? ledgerOf(last) : ''
 }
 
 /** The board as a request for this episode may know it: nothing that comes later has happened yet. */
 export function boardBefore(present: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
   const board = { ...present, continuityLedger: ledgerBefore(present, episodeNumber) }
-  const last = board.episodes.findLast((slot) => slot.episodeNumber < episodeNumber && isWritten(slot))
-  return {
-    ...board,
-    activeContinuitySnapshot: last ? buildFusionContinuitySnapshot(board, last.episodeNumber) : null,
-  }
+  const last = board.episodes.slice(0, placeOf(board.episodes, episodeNumber)).findLast(isWritten)
+  return { ...board, activeContinuitySnapshot: last ? buildFusionContinuitySnapshot(board, last.episodeNumber) : null }
 }
 
 /** What has been told up to this episode does not take the place of what a later one has established. */

@@ -3,7 +3,7 @@
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
-import { lacksOutline } from './board'
+import { lacksOutline, placeOf } from './board'
 import { compactFields, compactTail, compactText } from './compact'
 import { boardBefore, isWritten } from './continuity'
 import {
@@ -71,11 +71,8 @@ function mergesAround(
         [sourceCharacterName, targetCharacterName].some((name) => name !== '' && sourceText.includes(name)),
     )
     .slice(0, MERGE_LIMIT)
-    .map((merge) => ({
-      sourceCharacterId: merge.sourceCharacterId,
-      sourceCharacterName: merge.sourceCharacterName,
-      targetCharacterId: merge.targetCharacterId,
-      targetCharacterName: merge.targetCharacterName,
+    .map(({ affectedCardIds, appliedAt, ...merge }) => ({
+      ...merge,
       transferredFunctions: merge.transferredFunctions.slice(0, 8),
       affectedEpisodeNumbers: merge.affectedEpisodeNumbers.filter(isNear),
     }))
@@ -94,7 +91,7 @@ const toldAllocation = (
 
 const futureSourcesAfter = ({ episodes }: FusionWorkspaceState, episodeNumber: number) =>
   episodes
-    .filter((slot) => slot.episodeNumber > episodeNumber)
+    .filter((slot) => slot.episodeNumber > episodeNumber && Number.isInteger(slot.episodeNumber))
     .slice(0, 2)
     .map((slot) => ({
       episodeNumber: slot.episodeNumber,
@@ -108,8 +105,8 @@ const finishedAround = (
   [first, last]: readonly [number, number],
 ) =>
   episodes
-    .filter((slot) => slot.episodeNumber > first && slot.episodeNumber <= last + 1 && !lacksOutline(slot))
-    .filter(({ episodeNumber }) => !asked.some((slot) => slot.episodeNumber === episodeNumber))
+    .slice(placeOf(episodes, first) + 1, placeOf(episodes, last) + 2)
+    .filter((slot) => !lacksOutline(slot) && !asked.includes(slot))
     .map((slot) => ({
       episodeNumber: slot.episodeNumber,
       ...compactFields(slot.draft ?? {}, { title: 120, summary: 450, endingHook: 180 }),

@@ -1,5 +1,5 @@
 import { buildVolumeOutlineCollection } from '@shared/outline/collection'
-import { numbersOf } from '@shared/outline/next-number'
+import { countUnnumbered, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { unitWordsOf } from '@shared/text/unit-words'
@@ -41,7 +41,8 @@ interface Plan {
 
 /** How many units are planned in a volume that has all that it was to have, or by now more. An imported one has 约 15 章. */
 export function countWhenPlanned(volume: OutlineVolume, items: readonly OutlineItem[]): number | undefined {
-  const count = numbersOf(volume, items).length
+  const own = items.filter(({ volumeId }) => volumeId === volume.id)
+  const count = unitNumbers(own).length + countUnnumbered(own)
   const planned = /^(?:约\s*)?(\d+)\s*[集章]$/.exec(volume.wordTarget)?.[1]
   return planned && count >= Number(planned) ? count : undefined
 }

@@ -4,6 +4,7 @@ import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidenc
 import { evenLimit } from '@shared/ai/context-budget'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import { pickFields, spreadSample, uniqueBy } from '@shared/values'
+import { placeOf } from './board'
 import { compactExcerpt, compactFields, compactTail, compactText } from './compact'
 import { isWritten } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
@@ -45,9 +46,9 @@ export function endOfPlots(board: FusionWorkspaceState, last: number) {
   const { adaptationRunId, targetEpisodeCount, stagedSources, episodes } = board
   const placed = placedSourceIds(board)
   const isAllPlaced = placed.size > 0 && stagedSources.every(({ id }) => placed.has(id))
-  const isPlannedBehind = episodes.some(({ episodeNumber, draft }) => episodeNumber > last && draft)
   const left = sourcesOfEpisodes(board, last + 1, targetEpisodeCount)
-  return { targetEpisodeCount, endsPlots: !!adaptationRunId && isAllPlaced && !isPlannedBehind && left.length === 0 }
+  if (episodes.slice(placeOf(episodes, last) + 1).some(({ draft }) => draft)) return { endsPlots: false }
+  return { targetEpisodeCount, endsPlots: !!adaptationRunId && isAllPlaced && left.length === 0 }
 }
 
 /** The stage of the episode; at its first and last episode also the stage beyond. */
@@ -103,15 +104,13 @@ export function compactFusionOutlineRelationships(
 
 export function compactFusionPreviousEpisodes(episodes: readonly FusionEpisodeSlot[], episodeNumber: number) {
   return episodes
-    .filter((slot) => slot.episodeNumber < episodeNumber && ((slot.draft && !slot.dirty) || isWritten(slot)))
-    .sort((a, b) => a.episodeNumber - b.episodeNumber)
+    .slice(0, placeOf(episodes, episodeNumber))
+    .filter((slot) => (slot.draft && !slot.dirty) || isWritten(slot))
     .slice(-PREVIOUS_EPISODES)
     .map((slot) => ({
       episodeNumber: slot.episodeNumber,
       title: compactText(slot.draft?.title || slot.scriptDraft?.title, 120),
-      conflict: compactText(slot.draft?.conflict, 320),
-      summary: compactText(slot.draft?.summary, 1000),
-      endingHook: compactText(slot.draft?.endingHook, 260),
+      ...compactFields(slot.draft ?? {}, { conflict: 320, summary: 1000, endingHook: 260 }),
       screenplayTail: isWritten(slot) ? compactTail(slot.scriptDraft?.screenplay, 700) : '',
     }))
 }
@@ -150,10 +149,8 @@ function compactQuotes(evidence: readonly AdaptationSourceEvidence[]) {
       ...compactFields({ speaker, text }, { speaker: 40, text: 180 }),
     })),
   )
-  return spreadSample(
-    uniqueBy(quotes, ({ text }) => text).filter(({ text }) => text !== ''),
-    DIALOGUE_QUOTE_LIMIT,
-  )
+  const spoken = uniqueBy(quotes, ({ text }) => text).filter(({ text }) => text !== '')
+  return spreadSample(spoken, DIALOGUE_QUOTE_LIMIT)
 }
 
 /** The chapters share the budget. Where it is too small for all, some of the beginning, middle and end are told. */

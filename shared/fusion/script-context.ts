@@ -9,8 +9,8 @@ import type {
 import { highestFirst } from '@shared/ai/context-budget'
 import type { FusionScriptContext } from '@shared/ai/tasks/fusion'
 import { createPeopleReader } from '@shared/episodes/people-in'
-import { asList, asRecord, finiteNumber, scalarText } from '@shared/values'
-import { findEpisode } from './board'
+import { asList, asRecord, finiteNumber, pickFields, scalarText } from '@shared/values'
+import { findEpisode, placeOf } from './board'
 import { compactExcerpt, compactFields, compactTail, compactText, compactTexts } from './compact'
 import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
@@ -28,19 +28,10 @@ const LIST_LIMIT = 8
 
 /** Members that are no texts pass as they are. */
 export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
-  const { id, unitLabel, startUnit, endUnit, stageId, cardId, sourceChapterStart, sourceChapterEnd } = source
-  return {
-    id,
-    ...compactFields(source, { label: 100, sourceTitle: 100 }),
-    unitLabel,
-    startUnit,
-    endUnit,
-    stageId,
-    cardId,
-    content: compactExcerpt(scalarText(source.content), maxContent),
-    sourceChapterStart,
-    sourceChapterEnd,
-  }
+  const content = compactExcerpt(scalarText(source.content), maxContent)
+  const told = { ...source, ...compactFields(source, { label: 100, sourceTitle: 100 }), content }
+  const others = ['stageId', 'cardId', 'content', 'sourceChapterStart', 'sourceChapterEnd'] as const
+  return pickFields([told], 'id', 'label', 'sourceTitle', 'unitLabel', 'startUnit', 'endUnit', ...others)[0]!
 }
 
 /** With room for what an author writes himself, who goes into more detail than a model is asked for. */
@@ -86,12 +77,9 @@ export function selectCharacters(
     (mentioned.has(character.id) ? 100 : 0) +
     (recent.has(character.id) ? 30 : 0) +
     (character.stageIds.some((id) => stageIds.includes(id)) ? 10 : 0)
-  return characters
-    .map((character) => ({ character, score: scoreOf(character) }))
-    .filter(({ score }) => score > 0)
-    .sort((a, b) => b.score - a.score)
+  return highestFirst(characters, scoreOf)
     .slice(0, SCRIPT_CHARACTER_LIMIT)
-    .map(({ character }) => character)
+    .filter((character) => scoreOf(character) > 0)
 }
 
 export function compactCharacters(characters: readonly AdaptationCharacter[]) {
@@ -152,10 +140,8 @@ function mergesIn(
   return returningFirst(merges, mentionText).filter(
     (merge) =>
       merge.affectedEpisodeNumbers.includes(episodeNumber) ||
-      characterIds.has(merge.sourceCharacterId) ||
-      characterIds.has(merge.targetCharacterId) ||
-      isNamed(merge.sourceCharacterName) ||
-      isNamed(merge.targetCharacterName),
+      [merge.sourceCharacterId, merge.targetCharacterId].some((id) => characterIds.has(id)) ||
+      [merge.sourceCharacterName, merge.targetCharacterName].some(isNamed),
   )
 }
 
@@ -177,33 +163,23 @@ export function compactTone(tone: AdaptationToneProfile | null | undefined) {
 
 /** What the episode takes up, and the line that it must not cross. */
 export function compactNeighbors(episodes: readonly FusionEpisodeSlot[], episodeNumber: number) {
-  const slotOf = (number: number) => episodes.find((slot) => slot.episodeNumber === number)
-  const previous = slotOf(episodeNumber - 1)
-  const next = slotOf(episodeNumber + 1)
+  const place = placeOf(episodes, episodeNumber)
+  const [previous, next] = [episodes[place - 1], episodes[place + 1]]
   const script = previous?.scriptDraft?.status === 'stale' ? null : previous?.scriptDraft
-  return [
-    ...(previous?.draft
-      ? [
-          {
-            episodeNumber: episodeNumber - 1,
-            direction: 'previous',
-            title: compactText(previous.draft.title || previous.scriptDraft?.title, 120),
-            ...compactFields(previous.draft, { summary: 450, endingHook: 180 }),
-            screenplayTail: compactTail(script?.screenplay, 900),
-            continuityLedger: compactText(script?.continuityLedger, 500),
-          },
-        ]
-      : []),
-    ...(next?.draft
-      ? [
-          {
-            episodeNumber: episodeNumber + 1,
-            direction: 'next-boundary',
-            ...compactFields(next.draft, { title: 120, summary: 350, endingHook: 160 }),
-          },
-        ]
-      : []),
-  ]
+  const before = previous?.draft && {
+    episodeNumber: previous.episodeNumber,
+    direction: 'previous',
+    title: compactText(previous.draft.title || previous.scriptDraft?.title, 120),
+    ...compactFields(previous.draft, { summary: 450, endingHook: 180 }),
+    screenplayTail: compactTail(script?.screenplay, 900),
+    continuityLedger: compactText(script?.continuityLedger, 500),
+  }
+  const behind = next?.draft && {
+    episodeNumber: next.episodeNumber,
+    direction: 'next-boundary',
+    ...compactFields(next.draft, { title: 120, summary: 350, endingHook: 160 }),
+  }
+  return [before, behind].filter((told) => !!told)
 }
 
 export function compactContinuity(snapshot: FusionContinuitySnapshot | null, characterIds: ReadonlySet<string>) {

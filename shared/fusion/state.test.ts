@@ -1,5 +1,6 @@
+import { anOutlineItem, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { createFusionOutlineVolumes } from './outline-volumes'
+import { countWhenPlanned, createFusionOutlineVolumes } from './outline-volumes'
 import { createFusionWorkspaceState, normalizeFusionWorkspaceState } from './state'
 
 function board(targetEpisodeCount: number, projectKind: 'novel' | 'short-drama' = 'short-drama') {
@@ -15,6 +16,12 @@ test('a board has groups of ten, and its outline a volume for each', () => {
   expect(createFusionOutlineVolumes(board(25))[2]).toMatchObject({ title: '第21-25集', wordTarget: '5集' })
   expect(createFusionOutlineVolumes(board(10, 'novel'))).toMatchObject([{ title: '第1-10章', wordTarget: '30000' }])
   expect([0, 12.5, 250].map((count) => board(count).episodes.length)).toEqual([1, 13, 200])
+})
+
+test('a volume has all that was planned whether or not its plots are numbered', () => {
+  const items = ['第1集：葬礼', '夜雨', '番外：灯会', '第2集：遗嘱'].map((title) => anOutlineItem({ id: title, title }))
+  const counts = [3, 4].map((count) => countWhenPlanned(aVolume({ wordTarget: `${count}集` }), items))
+  expect(counts).toEqual([3, undefined])
 })
 
 test("a stored board keeps the studio's work, at every pass", () => {

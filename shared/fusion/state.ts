@@ -57,7 +57,7 @@ function freshGroup(index: number, episodeCount: number, now: string): FusionEpi
   }
 }
 
-function freshSlot(episodeNumber: number): FusionEpisodeSlot {
+export function freshSlot(episodeNumber: number): FusionEpisodeSlot {
   return {
     episodeNumber,
     sourceBlocks: [],

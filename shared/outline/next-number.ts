@@ -78,7 +78,7 @@ export function insertIntoStory<T extends Unit & { id: string }>(units: readonly
 }
 
 /** Of the story are those, too, whose titles don't tell their numbers: who types 夜雨 over 第3章：新章节 has written the third. */
-function countUnnumbered(own: readonly Unit[], from: number): number {
+export function countUnnumbered(own: readonly Unit[], from = 0): number {
   const { isNotice, isSideStory } = createAsideTests(own.map(({ title }) => title))
   const isOutside = [isNamedUnit, isNotice, isSideStory, (title: string) => isConflictCopy({ title })]
   return own.slice(from).filter((unit) => !numberOf(unit) && !isOutside.some((test) => test(unit.title))).length

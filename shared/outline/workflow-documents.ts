@@ -126,3 +126,13 @@ export function resolveWorkflowDocumentsInForce(
     first ? added.reduce(withAdded, first) : [],
   )
 }
+
+/** The volumes without one of them. What those behind it go by stands in the next one from now on. */
+export function withoutVolume(volumes: readonly OutlineVolume[], volumeId: string): OutlineVolume[] {
+  const at = volumes.findIndex(({ id }) => id === volumeId)
+  const [, next] = volumes.slice(at)
+  if (!next) return volumes.slice(0, at)
+  const held = resolveWorkflowDocumentsInForce(volumes.slice(at, at + 2), next.id)
+  const keep = (document: WorkflowDocument) => held.find(({ key }) => key === document.key) ?? document
+  return volumes.toSpliced(at, 2, { ...next, workflowDocuments: next.workflowDocuments.map(keep) })
+}

@@ -51,7 +51,11 @@ export interface ShortDramaReviewContextSnapshot {
   workflowDocuments: ReviewBasisDocument[]
   projectConstraints: ReviewBasisDocument[]
   createdAt: string
+  /** The author has written in `PEOPLE_AND_RULES` for this review alone. Older ones do not say. */
+  isEdited?: boolean
 }
+
+export const PEOPLE_AND_RULES = ['characters', 'relationships', 'projectConstraints'] as const
 
 /** What a light review may know of the latest deep one. Its diagnostics are hints; only approved facts are settled. */
 export interface ShortDramaLightReviewBaseline {

@@ -122,6 +122,7 @@ export function gatherReviewBasis(
         .map(({ id, title, content }) => ({ key: id, title: `设定“${title}”`, content, included: true })),
     ],
     createdAt: nowIso(),
+    isEdited: false,
   }
 }
 

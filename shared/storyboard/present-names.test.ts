@@ -1,8 +1,9 @@
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
+import { renamedIn } from '@shared/episodes/name-index'
 import { aParallelDocument } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { normalizeStoryboardOptions } from './options'
-import { isOfScript } from './present-names'
+import { isOfScript, unquotedRenamed } from './present-names'
 import { findRenewal, findSourceWith, reportOnScript } from './script-changes'
 
 const SCRIPT = [
@@ -58,6 +59,15 @@ it('costs only the clips that say the old name', () => {
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(sourceText) }, now, [])).toBe(true)
 })
 
+it('takes a given name for renamed with the whole one', () => {
+  const cards = { characters: [{ name: '沈昭宁', formerNames: ['沈青梧'] }], sceneLocations: [], propItems: [] }
+  const script = '7-1 灯铺 夜 内\n△青梧掰开馒头。\n沈青梧（压低声音）：吃吧。\n阿满：青梧姐，你呢？'
+  const now = script.replaceAll('青梧', '昭宁')
+  const made = { ...storyboard, ...sourceFieldsOf(script) }
+  expect(isOfScript(made, now, renamedIn(cards))).toBe(false)
+  expect(isOfScript(made, now.replace('昭宁姐', '青梧姐'), renamedIn(cards))).toBe(true)
+})
+
 it.each([
   ['on lines of their own', ENGLISH.join('\n')],
   ['without blank lines', ENGLISH.filter(Boolean).join('\n').replace('to\nbecome', 'to become')],
@@ -78,4 +88,9 @@ it('notices the old name also in what somebody without a name says', () => {
   const script = 'INT. KITCHEN - DAY\nan old woman: Smile, Mia!'
   const made = { ...storyboard, ...sourceFieldsOf(script), content: CLIPS }
   expect(isOfScript(made, script.replace('Mia', 'Nora'), [['Nora', 'Mia']])).toBe(false)
+})
+
+it.each(['“”', '「」', '『』', '""'])('leaves names as they are said between %s', ([open, close]) => {
+  const text = `罗曼：${open}罗曼，你下来。${close}`
+  expect(unquotedRenamed(text, (part) => part.replace('罗曼', '罗安'))).toBe(text.replace('罗曼', '罗安'))
 })

@@ -20,7 +20,7 @@ export function ofReworded(document: ChapterParallelDocument, former: string, te
   }
 }
 
-const SPOKEN = /(“[^”]*”|「[^」]*」|"[^"\n]*")/
+const SPOKEN = /(“[^”]*”|「[^」]*」|『[^』]*』|"[^"\n]*")/
 const DIRECTION = /([（(][^）)]*[）)])/
 
 /** All but what stands in quotation marks. */

@@ -6,6 +6,7 @@ import {
   isOneOf,
   isRecord,
   recordList,
+  textFields,
   trimmedList,
   type UnknownRecord,
 } from '@shared/values'
@@ -52,6 +53,8 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
   const characterCanvasStyle = normalizeCanvasStyle(asRecord(value.characterCanvasStyle))
   const projectPalette = normalizeProjectPalette(asRecord(value.projectPalette))
   const ownTexts = trimmedList(value.ownTexts)
+  const formerStyles = asRecord(value.formerStyles)
+  const ends = Object.keys(formerStyles)
   const downstream = asRecord(value.downstream)
 
   return {
@@ -69,6 +72,7 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
     propPrompt: cleanText(value.propPrompt, fallback.propPrompt),
     ...(ownTexts.length > 0 && { ownTexts }),
     ...(projectPalette && { projectPalette }),
+    ...(ends.length > 0 && { formerStyles: textFields(formerStyles, ...ends) }),
     references: asList(value.references).flatMap((entry) => normalizeReference(entry) ?? []),
     downstream: {
       materialWorkflow: choice(downstream.materialWorkflow, MATERIAL_WORKFLOWS, fallback.downstream.materialWorkflow),

@@ -46,9 +46,11 @@ const MEDIA: Readonly<Record<VisualStyleMedium, string>> = {
   drawn: '风格化动画',
 }
 
+export const firstWords = ({ sharedPrompt }: VisualStyleProfile) => sharedPrompt.replace(/[。；\n].*/s, '')
+
 /** The name of such a style may be left from a preset. */
 export const inOwnWords = (profile: VisualStyleProfile, usual: string) =>
-  mediumOf(profile) === 'drawn' ? profile.sharedPrompt.replace(/[。；\n].*/s, '') : usual
+  mediumOf(profile) === 'drawn' ? firstWords(profile) : usual
 
 /** 女频3D（风格化3D动画）. */
 export const describeMedium = (profile: VisualStyleProfile) =>

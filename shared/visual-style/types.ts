@@ -166,6 +166,8 @@ export interface VisualStyleProfile {
   /** Those of the texts that the author has written himself. An analysis asks before it replaces them. */
   ownTexts?: string[]
   projectPalette?: VisualStyleProjectPalette
+  /** Those that it has had before, by the time at which each ended. */
+  formerStyles?: Record<string, string>
   references: VisualStyleReference[]
   downstream: VisualStyleDownstream
 }

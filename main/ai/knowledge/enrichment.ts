@@ -88,11 +88,15 @@ export function createContextEnrichment(
     try {
       const db = await openDatabase()
       const isToldState = isAudit || (usesStoryState(request) && (isHybrid || placeOf(context) !== undefined))
-      const held = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
+      const earlier = recordList(context.earlierChapterSummaries)
+      const known = isToldState || earlier.length > 0 ? readState(db, projectId, context, asked?.plan) : undefined
+      const held = isToldState ? known : undefined
       const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
       const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, held, cards, quotedIn(context)) : ''
-      const earlier = recordList(context.earlierChapterSummaries)
-      if (held && earlier.length > 0) context.earlierChapterSummaries = withEvents(db, projectId, earlier, held)
+      if (known && earlier.length > 0) {
+        const [opener, ...told] = withEvents(db, projectId, [asRecord(context.novelOpenerSummary), ...earlier], known)
+        Object.assign(context, { novelOpenerSummary: opener, earlierChapterSummaries: told })
+      }
       const threads = recordList(context.plotThreads)
       if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
       // The page tells those of the author.

@@ -299,6 +299,22 @@ describe('after a draft', () => {
     const episode = await draft(2, undefined, { projectKind: 'short-drama' }, 'short-drama-episode-draft')
     expect(episode).toMatchObject({ prompt: expect.not.stringContaining('青霜剑'), extractionPrompt: '', issues: [] })
   })
+
+  it('an episode hears beside the plots of earlier ones how their texts end', async () => {
+    const { write, draft } = await start()
+    const plans = ['王虎死了', '账本找到了'].map((summary, at) => ({
+      id: `c${at + 1}`,
+      title: `${at}`,
+      summary,
+      isPlan: true,
+    }))
+    for (const [at, text] of ['△ 王虎翻墙逃走。', '△ 账本烧成了灰。'].entries()) await write(`c${at + 1}`, text)
+    const [novelOpenerSummary, ...earlierChapterSummaries] = plans
+    const context = { projectKind: 'short-drama', novelOpenerSummary, earlierChapterSummaries }
+    const { prompt } = await draft(3, undefined, context, 'short-drama-episode-draft')
+    expect(prompt).toContain('王虎死了（正文结尾：△ 王虎翻墙逃走。）')
+    expect(prompt).toContain('账本找到了（正文结尾：△ 账本烧成了灰。）')
+  })
 })
 
 describe('the back-fill', () => {

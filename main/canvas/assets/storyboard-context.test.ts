@@ -7,9 +7,11 @@ import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/c
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { aChapter, aWorkspace } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-profile'
+import { replaceStyle } from '@shared/visual-style/profile-changes'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { videoRequest } from '../../../canvas/backend/runs/requests'
 import { noticesOf } from '../../../canvas/board/card-notices'
 import { chooseFor } from '../../../canvas/board/choices'
@@ -352,20 +354,19 @@ it.each([
   },
 )
 
-it('says whose pictures are older than the style that a clip is ordered in, as far as that is known', () => {
+it('says whose pictures are of a former style, also after a new split, as far as their age is known', () => {
   const [former, present] = (['female-3d', 'nichuan'] as const).map(createBuiltInVisualStyleProfile)
-  const segment = '## 视频编号 01｜仓库\n- 人物：林晚、周屿、苏然\n- 场景：码头'
   const drawn: Record<string, string> = { lin: '2026-01-01', zhou: '2026-01-20', pier: '2026-01-02' }
-  function noticesIn(visualStyleProfile?: VisualStyleProfile) {
-    const person = (id: string, name: string) => ({ id, name, characterImages: [image(id)] })
+  const person = (id: string, name: string) => ({ id, name, characterImages: [image(id)] })
+  function noticesIn(visualStyleProfile: VisualStyleProfile | null) {
     const workspace = aWorkspace({
       characters: [person('lin', '林晚'), person('zhou', '周屿'), person('su', '苏然')],
       sceneLocations: [{ id: 'pier', name: '码头', sceneImages: [image('pier')] }],
       visualStyleProfile,
       chapterParallelDocuments: [
         {
-          ...storyboardOf(`## 视觉与连续性锁定\n- 画风：${toldStyle(former)}`, segment),
-          ...{ visualStyle: toldStyle(former), generatedAt: '2026-01-15' },
+          ...storyboardOf('## 视频编号 01｜仓库\n- 人物：林晚、周屿、苏然\n- 场景：码头'),
+          ...{ visualStyle: toldStyle(visualStyleProfile), generatedAt: '2026-02-01' },
         },
       ],
     })
@@ -374,6 +375,12 @@ it('says whose pictures are older than the style that a clip is ordered in, as f
     expect(noticesOf({ ...card!, references: card!.references.slice(1) })).toEqual([])
     return noticesOf(card!)
   }
-  expect(noticesIn(former)).toEqual([])
-  expect(noticesIn(present)).toEqual(['“林晚”“码头”的图片是换画风之前的，可能不合现在的画风。'])
+  vi.useFakeTimers({ now: Date.parse('2026-01-15') })
+  const restyled = replaceStyle(former!, present!)
+  const renamed = replaceStyle(restyled, createCustomVisualStyleProfile(restyled))
+  vi.setSystemTime(Date.parse('2026-01-16'))
+  const returned = replaceStyle(restyled, former!)
+  vi.useRealTimers()
+  const told = ['“林晚”“码头”的图片是换画风之前的，可能不合现在的画风。']
+  expect([former!, restyled, renamed, returned].map(noticesIn)).toEqual([[], told, told, []])
 })

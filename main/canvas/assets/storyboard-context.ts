@@ -27,6 +27,7 @@ import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/sou
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
 import { findUnitTitle, readUnitTitle } from '@shared/text/unit-titles'
 import { groupBy, uniqueBy } from '@shared/values'
+import { isOfFormerStyle } from '@shared/visual-style/profile-changes'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ManagedAsset, ManagedAssetIndex } from './managed-index'
 
@@ -187,11 +188,8 @@ export function storyboardContext(
   const pictured = createPictureReader(index, characters, inventory, overrides, inEpisode)
   const { byEntity, lookOf, chosenOf, sourceOfLook, sourceOf, pictureOf } = pictured
 
-  const ordered = storyboardToOrder(document, workspace.visualStyleProfile)
-  const isRestyled = ordered !== storyboardToOrder(document)
-  /** One that was drawn between the storyboard and the change of style could be of either. */
-  const isOfFormerStyle = ({ assetId }: CanvasAssetReference) =>
-    isRestyled && (drawnAt?.(index.byId.get(assetId)!.source) ?? document.generatedAt) < document.generatedAt
+  const isOfStyleBefore = ({ assetId }: CanvasAssetReference) =>
+    isOfFormerStyle(drawnAt?.(index.byId.get(assetId)!.source), workspace.visualStyleProfile)
 
   const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
   const namedLooks = new Set(readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves].map(lookOf)))
@@ -226,7 +224,7 @@ export function storyboardContext(
       })
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
-    const formerStyles = [...new Set(taken.filter(isOfFormerStyle).map(({ label }) => label.replace(/^.* · /, '')))]
+    const formerStyles = [...new Set(taken.filter(isOfStyleBefore).map(({ label }) => label.replace(/^.* · /, '')))]
     const notices: [names: string[], told: string][] = [
       [unpictured, '还没有图片，用的是平时的形象。'],
       [newLooks, '比这份分镜新，用的仍是平时的形象。要用新形象，请换图片。'],
@@ -239,7 +237,7 @@ export function storyboardContext(
       ...(all.length > taken.length && { isCut: true }),
     }
   })
-  const { videos } = parseStoryboardVideos(ordered)
+  const { videos } = parseStoryboardVideos(storyboardToOrder(document, workspace.visualStyleProfile))
   return {
     videos,
     segments,

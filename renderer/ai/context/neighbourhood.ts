@@ -151,7 +151,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     outlineChapterSplit: partIndex >= 0 && split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
     earlierChapterSummaries: summaries.map((each) => ({ ...each, id: plots.get(each) })),
-    novelOpenerSummary: opener ? summarize(opener) : null,
+    novelOpenerSummary: opener ? { ...summarize(opener), id: opener.id } : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told
       .filter((each) => each !== previous)

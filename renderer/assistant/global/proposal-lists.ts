@@ -11,6 +11,7 @@ import {
   type SettingProposalDraft,
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
+import { withoutAsides } from '@shared/chapters/outline-summary'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
@@ -19,6 +20,8 @@ import { countsThrough, insertIntoStory, unitNumberOf } from '@shared/outline/ne
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+import { isGivenVolumeTitle } from '@shared/stand-ins/outline'
+import { volumeNameOf } from '@shared/text/headings'
 import { listed } from '@shared/text/listed'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { isBareUnitName } from '@shared/text/unit-names'
@@ -84,7 +87,7 @@ export const saysNothing = (text: string) => isPlaceholderDescription(text) || W
 
 function fieldText(value: unknown): string {
   if (typeof value === 'boolean') return value ? '是' : '否'
-  if (!Array.isArray(value)) return scalarText(value)
+  if (!Array.isArray(value)) return withoutAsides(scalarText(value))
   return scalarTextList(value.map((entry) => (isRecord(entry) ? entry.label : entry))).join('、')
 }
 
@@ -215,6 +218,17 @@ const kindOf = ({ currentProject }: AppStore) => currentProject?.projectKind ?? 
 
 const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolumes, name, kindOf(store))
 
+/** A plan brings its volumes along. One that has no name and no plot yet takes that of the plan. */
+function volumeToWriteIn(store: AppStore, name = ''): string | undefined {
+  const held = volumeNamed(store, name)
+  const title = volumeNameOf(name, kindOf(store))
+  if (held && title && isUnplanned(store, held)) store.updateOutlineVolume(held.id, { title })
+  return held || !name ? held?.id : store.createOutlineVolume({ title: title || name })
+}
+
+const isUnplanned = ({ outlineItems }: AppStore, { id, title }: OutlineVolume) =>
+  isGivenVolumeTitle(title) && !outlineItems.some(({ volumeId }) => volumeId === id)
+
 const volumeLabel = (store: AppStore, volume: OutlineVolume) =>
   formatVolumeLabel(volume, store.outlineVolumes.indexOf(volume), 'formal', kindOf(store))
 
@@ -238,13 +252,13 @@ function findPlanned<Item extends { title: string }>(
   return findOutlineByTitle(isEpisode ? items : items.filter(isInVolume), title)
 }
 
-export const outlineFields = (store: AppStore, { title, volume, wordTarget, conflict, summary }: FieldTexts) => ({
-  title,
-  volumeId: volumeNamed(store, volume)?.id,
-  wordTarget,
-  conflict,
-  summary,
-})
+/** A new item comes under the title of the chapter that tells it, so that this finds it. Either may have moved by now. */
+export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarget, conflict, summary }: FieldTexts) {
+  const teller = store.chapters.find(({ id }) => id === toldBy)
+  const isFound = teller && unitNumberOf(teller.title) === unitNumberOf(title ?? '')
+  const volumeId = volumeNamed(store, volume)?.id
+  return { title: isFound ? teller.title : title, volumeId, wordTarget, conflict, summary }
+}
 
 /** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
 function newVolumeFinder(store: AppStore) {
@@ -256,16 +270,16 @@ function newVolumeFinder(store: AppStore) {
 }
 
 function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void {
-  const fields = { ...outlineFields(store, texts), status: 'planned' as const }
-  const { title = '', volumeId } = fields
+  const volumeId = volumeToWriteIn(store, texts.volume)
+  const fields = { ...outlineFields(store, texts), volumeId, status: 'planned' as const }
+  const { title = '' } = texts
   const ofProposal = store.outlineItems.filter(({ id }) => isOfProposal(id))
   const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
   else {
-    const place = { title: texts.toldBy ?? title, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id }
-    const id = store.createOutlineItem({ ...fields, ...place })
-    if (texts.toldBy) store.updateOutlineItem(id, { title })
+    const id = store.createOutlineItem({ ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
+    if (fields.title !== title) store.updateOutlineItem(id, { title })
   }
 }
 
@@ -277,12 +291,13 @@ const outline: Category = {
   targets: outlineTargets,
   resolve(store, texts) {
     // A new one must not take the place of another volume's.
-    const isOfAuthorsVolume = !texts.matchTitle && isBareUnitName(texts.title ?? '')
-    const volume = volumeNamed(store, texts.volume) ?? (isOfAuthorsVolume ? store.findAuthorVolume() : undefined)
+    const isOfAuthorsVolume = !texts.volume && !texts.matchTitle && isBareUnitName(texts.title ?? '')
+    const volume = isOfAuthorsVolume ? store.findAuthorVolume() : volumeNamed(store, texts.volume)
+    const isToBeMade = texts.volume && (!volume || isUnplanned(store, volume))
     const matchVolume = volumeNamed(store, texts.matchVolume)
     return withoutEmptyFields({
       ...texts,
-      volume: volume && volumeLabel(store, volume),
+      volume: isToBeMade ? texts.volume : volume && volumeLabel(store, volume),
       matchVolume: matchVolume && volumeLabel(store, matchVolume),
     })
   },
@@ -302,7 +317,10 @@ const outline: Category = {
     }
   },
   create: createOutlineItem,
-  update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts), { fromForm: true }),
+  update(store, id, { toldBy: _, ...texts }) {
+    const fields = { ...outlineFields(store, texts), volumeId: volumeToWriteIn(store, texts.volume) }
+    store.updateOutlineItem(id, fields, { fromForm: true })
+  },
   renumbered(store, id) {
     const items = store.outlineItems
     const item = items.find((one) => one.id === id)

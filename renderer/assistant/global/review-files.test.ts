@@ -1,3 +1,4 @@
+import { volumeOfNumber } from '@renderer/store/item-places'
 import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
@@ -238,6 +239,9 @@ test('a new episode goes into the group that its title promises it to, though th
   const lists = { outlineCreates: [{ title: '第5集：对质', summary: '两人绝交' }] }
   writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
   expect(store.outlineItems.at(-1)).toMatchObject({ title: '第5集：对质', volumeId: '第4-6集' })
+  // The first group has one more by now.
+  store.createOutlineItem({ title: '第4集：夜宴', volumeId: '第1-3集' })
+  expect([4, 5].map((number) => volumeOfNumber(store, number)?.id)).toEqual(['第1-3集', '第4-6集'])
   await settle()
 })
 
@@ -278,8 +282,38 @@ test('a new outline item goes into the volume that it names, and else into that 
     [second, '船回来了'],
     [third, '人回来了'],
   ])
-  for (const unknown of [undefined, '第9卷'])
-    expect(review(unknown)[0]?.target?.record).toMatchObject({ volumeId: opened })
+  expect(review()[0]?.target?.record).toMatchObject({ volumeId: opened })
+  await settle()
+})
+
+test('what a request said beside a plan is no part of it, and no change that somebody made since', async () => {
+  const { store } = await startStore()
+  const id = store.createOutlineItem({ title: '第1章：渡口', summary: '林晚捞起一盏河灯。' })
+  const aside = '（正文中是“第2章：河灯”）（原计划，正文可能已改）'
+  const told = { outlineItems: [{ id, title: '第1章：渡口', summary: `${aside}林晚捞起一盏河灯。` }] }
+  const update = { matchTitle: '第1章：渡口', reason: '改名', summary: `${aside}林夜捞起一盏河灯。` }
+  const draft = withOrigin({ outlineUpdates: [update] }, 'r1', told)
+  const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(draft)!, {})
+  expect(files[0]?.replaced).toEqual([])
+  writeBack(store, files, {})
+  expect(store.outlineItems[0]?.summary).toBe('林夜捞起一盏河灯。')
+  await settle()
+})
+
+test('a plan in two volumes brings both into a work that has but its first', async () => {
+  const { store } = await startStore()
+  const outlineCreates = ['第一卷：夜航', '第一卷：夜航', '第二卷：归航', '第二卷：归航'].map((volume, at) => ({
+    ...{ title: `第${at + 1}章：其${at}`, summary: `事${at}` },
+    volume,
+  }))
+  const files = buildReviewFiles(store, normalizeGlobalAssistantProposal({ outlineCreates })!, {})
+  expect(files.map(({ texts }) => texts.volume)).toEqual(outlineCreates.map(({ volume }) => volume))
+  writeBack(store, files, {})
+  const [first, second] = store.outlineVolumes
+  expect(store.outlineVolumes.map(({ title }) => title)).toEqual(['夜航', '归航'])
+  expect(store.outlineItems.map(({ volumeId }) => volumeId)).toEqual(
+    [first, first, second, second].map((one) => one!.id),
+  )
   await settle()
 })
 

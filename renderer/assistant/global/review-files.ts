@@ -66,7 +66,7 @@ export type TextsByFile = Readonly<Partial<Record<string, string>>>
 
 export const ACTION_LABELS = { create: '新增', update: '更新', delete: '删除' }
 
-const idOf = (list: ProposalList, item: object) => `${list.key}-${stableStringify(item)}`
+const idOf = (list: ProposalList, item: object) => `${list.key}-${stableStringify({ ...item, toldBy: undefined })}`
 
 const escapeDiffPath = (path: string) => path.replace(/\s+/g, '_').replaceAll('\\', '/')
 
@@ -211,13 +211,28 @@ function renumberedIds(proposal: GlobalAssistantProposal, category: Category, ta
   return new Set(texts.flatMap((given) => category.find(targets, given.matchTitle ?? '', given).map(({ id }) => id)))
 }
 
+/**
+ * As in a file, a whole plan that counts as the chapters without one do is theirs, whatever it calls them. So is what the
+ * author takes over of it later.
+ */
+export function withTellers(store: AppStore, proposal: GlobalAssistantProposal): GlobalAssistantProposal {
+  const numberIn = (item: object) => unitNumberOf(textsOf(item).title ?? '')
+  const planned = new Set(proposal.outlineCreates.map(numberIn))
+  if (planned.size < 2 || store.outlineItems.length > 0 || !countsThrough(store.chapters)) return proposal
+  const chapters = new Map(store.chapters.filter(numberOf).map((chapter) => [numberOf(chapter), chapter.id]))
+  if (![...chapters.keys()].every((number) => planned.has(number))) return proposal
+  const outlineCreates = proposal.outlineCreates.map((item) => ({ ...item, toldBy: chapters.get(numberIn(item)) }))
+  return { ...proposal, outlineCreates }
+}
+
 /** `bindings` holds the targets that the author chose. */
 export function buildReviewFiles(
   store: AppStore,
-  proposal: GlobalAssistantProposal | null,
+  waiting: GlobalAssistantProposal | null,
   bindings: TextsByFile,
 ): ProposalDiffFile[] {
-  if (!proposal) return []
+  if (!waiting) return []
+  const proposal = withTellers(store, waiting)
   const files = PROPOSAL_LISTS.flatMap((list) => {
     const items = proposal[list.key]
     if (items.length === 0) return []
@@ -256,7 +271,7 @@ export function rebasedDraft({ newText, list }: ProposalDiffFile, { base, text }
 function readBack({ list: { category }, action, texts, target }: ProposalDiffFile, edited: string): FieldTexts {
   const fields = parseLabeledText(edited, Object.values(category.labels))
   const old = textsOf(target?.record)
-  const read: FieldTexts = { reason: texts.reason }
+  const read: FieldTexts = { reason: texts.reason, toldBy: texts.toldBy }
   for (const [name, label] of Object.entries(category.labels)) {
     const { [name]: held = '' } = old
     const text = fields.get(label)?.trim() ?? ''
@@ -306,24 +321,11 @@ function reportedName({ file: { action, target }, texts }: Write): string {
   return action === 'delete' ? `删除 ${target?.title}` : (nameIn(texts) ?? target?.title ?? '')
 }
 
-const isNewItem = ({ file: { list, target } }: Write) => list.key === 'outlineCreates' && !target
-
-/** As in a file, a whole plan that counts as the chapters without one do is theirs, whatever it calls them. */
-function toWrites(store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile): Write[] {
-  const writes = files.map((file): Write => ({ file, texts: finalTexts(file, edits[file.id]) }))
-  const planned = new Map(writes.filter(isNewItem).map((write) => [unitNumberOf(write.texts.title ?? ''), write]))
-  const chapters = store.chapters.filter(numberOf)
-  const isWhole = planned.size > 1 && chapters.every((chapter) => planned.has(numberOf(chapter)))
-  if (!isWhole || store.outlineItems.length > 0 || !countsThrough(chapters)) return writes
-  const tellers = new Map(chapters.map((chapter) => [planned.get(numberOf(chapter)), chapter.title]))
-  return writes.map((write) => ({ ...write, texts: { ...write.texts, toldBy: tellers.get(write) } }))
-}
-
 /** Of the plan, as they would be made. */
 export const findNewItems = (store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile) =>
-  toWrites(store, files, edits)
-    .filter(isNewItem)
-    .map(({ texts }) => outlineFields(store, { ...texts, title: texts.toldBy ?? texts.title }))
+  files.flatMap((file) =>
+    file.list.key === 'outlineCreates' && !file.target ? outlineFields(store, finalTexts(file, edits[file.id])) : [],
+  )
 
 /** A record that goes, or texts in it that the proposal has not known. */
 export interface Loss {
@@ -349,7 +351,8 @@ export function findLosses(files: readonly ProposalDiffFile[], edits: TextsByFil
  * Throws for an edited text that cannot be read back, and has then written nothing.
  */
 export function writeBack(store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile): string[] {
-  return [...groupBy(toWrites(store, files, edits), ({ file }) => file.list.category)].map(([category, group]) => {
+  const writes = files.map((file): Write => ({ file, texts: finalTexts(file, edits[file.id]) }))
+  return [...groupBy(writes, ({ file }) => file.list.category)].map(([category, group]) => {
     writeCategory(store, category, group)
     return describeWritten(category, group.map(reportedName))
   })

@@ -1,13 +1,20 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
+import { bookOf } from '@shared/chapters/book'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { waitFor } from '@tests/waits'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test } from 'vitest'
 import { createApp, h } from 'vue'
+import { buildRawEpisodeOutlineProposal, parseRawEpisodeOutlineCreates } from './episode-import'
 import { useProposal } from './use-proposal'
 
-async function openProposal(lists: object, work: (proposal: ReturnType<typeof useProposal>) => void) {
-  const { store, pinia } = await startStore()
+async function openProposal(
+  lists: object,
+  work: (proposal: ReturnType<typeof useProposal>) => void,
+  payload?: Parameters<typeof startStore>[0],
+) {
+  const { store, pinia } = await startStore(payload)
   const id = store.createCharacter({ name: '林晚', description: '摆渡人' })
   store.updateAssistantSessionProposal({ proposal: normalizeGlobalAssistantProposal(lists) })
   store.registerManualTask({
@@ -46,4 +53,35 @@ test('what was turned down in the review is not written back with the rest', asy
   button()?.click()
   await waitFor(() => expect(store.characters.map(({ name }) => name)).toEqual(['债主', '林晚']))
   expect(store.activeGlobalAssistantSession?.proposal?.characterCreates).toMatchObject([{ name: '船夫' }])
+})
+
+test('a pasted plan is that of the scripts that have none, also taken over piece by piece and edited', async () => {
+  const names = ['送葬', '铺子', '船漆', '绝交', '出海']
+  const plan = names.map((name, at) => `第${at + 1}集：${name}`)
+  const pasted = parseRawEpisodeOutlineCreates(plan.map((title) => `${title}\n那天起了雾。`).join('\n'))
+  const chapters = ['葬礼', '遗嘱', '验尸', '对质'].map((name, at) =>
+    aChapter({ id: `c${at}`, title: `第${at + 1}集：${name}`, content: '<p>灯灭了。</p>' }),
+  )
+  let proposal!: ReturnType<typeof useProposal>
+  const store = await openProposal(
+    buildRawEpisodeOutlineProposal(pasted, []),
+    (opened) => {
+      proposal = opened
+    },
+    aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+  )
+  const take = async (name: string, edit = (text: string) => text) => {
+    const file = proposal.files.value.find(({ title }) => title.includes(name))!
+    await proposal.applyFiles([file], { [file.id]: { base: file.newText, text: edit(file.newText) } })
+  }
+  proposal.decisions.set(proposal.files.value[4]!.id, 'rejected')
+  await take('船漆')
+  await take('送葬', (text) => text.replace('雾', '风'))
+  await take('绝交')
+  await take('铺子')
+  expect(store.chapters.map((chapter) => [chapter.title, bookOf(store).itemOf(chapter)?.title])).toEqual(
+    chapters.map(({ title }, at) => [title, plan[at]]),
+  )
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(plan.slice(0, 4))
+  expect(proposal.files.value.map(({ id }) => proposal.decisions.get(id))).toEqual(['rejected'])
 })

@@ -25,6 +25,7 @@ import {
   rebasedDraft,
   type TextsByFile,
   withoutFiles,
+  withTellers,
   writeBack,
 } from './review-files'
 import { useGlobalAssistant } from './use-global-assistant'
@@ -113,7 +114,7 @@ export function useProposal() {
   }
 
   function write(written: readonly ProposalDiffFile[], edits: TextsByFile): void {
-    const held = proposal.value
+    const held = proposal.value && withTellers(store, proposal.value)
     if (!held || written.length === 0) return
     const reply = lastReply()
     const isOfLastReply = reply && isProposed(reply)

@@ -21,6 +21,8 @@ const keptPlaces = createKeptList('plotvane:text-places', ({ id, block, offset, 
   caret: finiteNumber(caret) ?? 0,
 }))
 
+const MOVING_KEY = /^(?:Arrow|Home|Page)/
+
 /** What was just read from a record has its cursor before the first word. */
 const isFresh = ({ doc, selection }: EditorState) => selection.eq(Selection.atStart(doc))
 
@@ -37,6 +39,8 @@ export function useTextPlaces(
   let isCaretSeen = false
   /** Where the cursor came by itself, as the author's own place was out of view. */
   let given: Selection | undefined
+  /** The author may have gone before the first word himself. */
+  let hasMoved = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function keep(): void {
@@ -80,6 +84,7 @@ export function useTextPlaces(
     if (key && !isSet && !view.dom.offsetHeight) return void nextTick(() => restore(true))
     if (timer) keep()
     const place = key && places.get(key)
+    hasMoved = false
     const isArriving = !placed && !place
     placed = key ?? placed
     const isNew = isFresh(editor.state)
@@ -110,7 +115,8 @@ export function useTextPlaces(
 
   /** A text that goes on from the last line belongs behind that, unless the author sees his cursor elsewhere. */
   function insertionMode(isContinuation: boolean): 'append' | 'cursor' {
-    const isOwn = !isFresh(editor.state) && !given?.eq(editor.state.selection)
+    const isAtOwnStart = hasMoved && !isContinuation
+    const isOwn = (isAtOwnStart || !isFresh(editor.state)) && !given?.eq(editor.state.selection)
     return isOwn && !(isContinuation && area.value && distanceOfCaret(area.value)) ? 'cursor' : 'append'
   }
 
@@ -132,6 +138,8 @@ export function useTextPlaces(
     onCleanup(() => resizes.disconnect())
   })
   for (const event of ['update', 'selectionUpdate'] as const) editor.on(event, remember)
+  view.dom.addEventListener('pointerdown', () => (hasMoved = true))
+  view.dom.addEventListener('keydown', ({ key }) => (hasMoved ||= MOVING_KEY.test(key)))
   // By itself the editor only scrolls while it has the keyboard.
   editor.on('transaction', ({ transaction }) => {
     const frame = area.value

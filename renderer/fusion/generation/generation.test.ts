@@ -452,6 +452,17 @@ test('an older board does not take its own outlines for the words of others', as
   expect(told.join()).not.toContain('剧情合集里有改过的内容')
 })
 
+test('an episode that its author has taken out of the plan is written only when he asks for it alone', async () => {
+  const { store, sync, put, slot, scripts, asked } = await openBoard()
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲${number}` }) })
+  sync([1, 2, 3])
+  await store.deleteOutlineItem(slot(2)!.outlineItemId)
+  await scripts.generateSelectedEpisodeRange(1, 3)
+  expect(asked.map(([, number]) => number)).toEqual([1, 3])
+  await scripts.generateEpisodeScript(2)
+  expect(asked).toHaveLength(3)
+})
+
 test('only what is missing is ordered; a rewrite can be taken back', async () => {
   const { studio, outlines, scripts, slot, put, asked, told } = await openBoard()
   for (let number = 1; number <= 20; number++) {
@@ -714,6 +725,16 @@ test('a script of other material is refused; confirming an earlier one drops the
   expect([slot(1)?.scriptDraft?.status, store.chapters.length]).toEqual(['stale', 2])
 })
 
+test('a script goes into the project with the names that its people have by then', async () => {
+  const { store, put, write, slot } = await openBoard()
+  const lead = store.createCharacter({ name: '沈青梧' })
+  put(1, { draft: aDraft(), scriptDraft: aScript({ screenplay: '沈青梧（停步）：谁？\n阿满：青梧姐。' }) })
+  store.updateCharacter(lead, { name: '沈昭宁' })
+  await write(1)
+  const text = store.chapters.find(({ id }) => id === slot(1)?.chapterId)?.content
+  expect(text).toBe('<p>沈昭宁（停步）：谁？</p><p>阿满：昭宁姐。</p>')
+})
+
 test('a text that arrives while the old one is put aside is not written over', async () => {
   const { store, write, told, put, scripts } = await openBoard()
   put(1, { draft: aDraft({ title: '第1集：甲', summary: '过江。' }) })
@@ -779,6 +800,101 @@ test('the next script goes on from what its author has made of the project', asy
   store.updateChapterContent('<p>又改写了</p>', slot(2)!.chapterId)
   await outlines.generateSingleEpisode(3, '')
   expect(told.at(-1)).not.toContain('第2集账本')
+})
+
+/** Four planned episodes, and what the request for a script tells of those beside it. */
+async function openPlan() {
+  const told: AiTaskPayload['context'][] = []
+  const board = await openBoard(({ context }) => {
+    told.push(context)
+    return {}
+  })
+  for (const number of [1, 2, 3, 4])
+    board.put(number, { draft: aDraft({ title: `第${number}集：甲${number}`, summary: `甲${number}的剧情` }) })
+  const around = async (number: number) => {
+    await board.scripts.generateEpisodeScript(number, '短一点')
+    const titles = recordList(told.at(-1)?.neighborEpisodes).map(({ direction, title }) => `${direction} ${title}`)
+    return [...titles, (told.at(-1)?.episodeOutline as FusionEpisodeSlot['draft'])?.title]
+  }
+  return { ...board, told, around }
+}
+
+test('what the board has not handed over yet is written for its place behind an episode of the author', async () => {
+  const { store, told, around } = await openPlan()
+  store.createOutlineItem({ title: '第2集：夜宴', summary: '仇人都在席上。' })
+  store.createOutlineItem({ title: '第9集：后来', summary: '船回来了。' })
+  expect(await around(1)).toEqual(['next-boundary 作者另写的“第2集：夜宴”', '第1集：甲1'])
+  expect(await around(2)).toEqual(['previous 作者另写的“第2集：夜宴”', 'next-boundary 第3集：甲3', '第2集：甲2'])
+  expect(told.map(({ numberNote }) => numberNote)).toEqual(['', expect.stringContaining('第2集在项目里是第3集')])
+  expect(JSON.stringify(told.at(-1))).toContain('仇人都在席上。')
+})
+
+test('the book says what stands before and behind an episode', async () => {
+  const { store, sync, slot, outlines, told, around } = await openPlan()
+  sync([1, 2, 3, 4])
+  const own = store.createOutlineItem({ title: '第3集：夜宴', summary: '仇人都在席上。' })
+  const between = { title: '作者另写的“第3集：夜宴”' }
+  expect(await around(2)).toEqual(['previous 第1集：甲1', `next-boundary ${between.title}`, '第2集：甲2'])
+  expect(await around(3)).toEqual([`previous ${between.title}`, 'next-boundary 第5集：甲4', '第4集：甲3'])
+  await outlines.generateOutlineRange({ start: 5, end: 6 })
+  const [third, fourth] = ['第4集：甲3', '第5集：甲4'].map((title) => ({ title }))
+  expect(told.at(-1)).toMatchObject({ previousEpisodes: [between, third, fourth] })
+  await outlines.generateOutlineRange({ start: 2, end: 3, isRewrite: true })
+  expect(told.at(-1)).toMatchObject({ finishedEpisodes: [between, fourth] })
+
+  store.updateChapterContent('<p>她先到了渡口。</p>', slot(4)!.chapterId)
+  store.moveOutlineItem(slot(4)!.outlineItemId, own)
+  expect(await around(3)).toEqual([`previous ${between.title}`, 'next-boundary 第5集：渡口', '第3集：渡口'])
+  expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第5集：甲4', '第2集：渡口'])
+  expect(told.at(-1)).toMatchObject({ textBehind: { openingText: '她先到了渡口。' } })
+
+  // One that was deleted there stands beside no other, and comes back to its place.
+  await store.deleteOutlineItem(slot(2)!.outlineItemId)
+  expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第4集：甲4', '第2集：渡口'])
+  expect((await around(1)).slice(0, 1)).toEqual(['next-boundary 第4集：甲4'])
+})
+
+test('in a novel, what is only planned stands between the outlines of the board, and a notice does not', async () => {
+  const { store, put, outlines, told } = await openPlan()
+  store.createFusionProject({ projectKind: 'novel', targetEpisodeCount: 20, targetPlatform: '', dramaMode: 'domestic' })
+  store.updateProject(store.selectedProjectId, { writingStylePrompt: '轻快' })
+  for (const number of [1, 2])
+    put(number, { draft: aDraft({ title: `第${number}章：甲${number}`, summary: '过江。' }) })
+  store.createOutlineItem({ title: '第2章：夜宴', summary: '仇人都在席上。' })
+  const notice = store.createChapter()
+  store.updateChapter(notice, { title: '请假条', outlineItemId: '' })
+  store.updateChapterContent('<p>今天停更一天。</p>', notice)
+  await outlines.generateSingleEpisode(3, '')
+  expect(recordList(told.at(-1)?.neighborEpisodes).map(({ title }) => title)).toEqual([
+    ...['第1章：甲1', '作者另写的“第2章：夜宴”', '第2章：甲2'],
+    ...[undefined, undefined],
+  ])
+})
+
+test('nothing goes on from an episode that its author has deleted', async () => {
+  const { store, sync, put, slot, told, around } = await openPlan()
+  sync([1, 2])
+  const [first, second] = ['第1集账本', '第2集账本'].map((continuityLedger) => aScript({ continuityLedger }))
+  put(1, { scriptDraft: first })
+  put(2, { scriptDraft: second })
+  useFusionBoard().updateState((board) => ({ ...board, continuityLedger: '第2集账本' }))
+  for (const number of [3, 4]) put(number, { draft: null })
+  await store.deleteOutlineItem(slot(2)!.outlineItemId)
+  expect((await around(3))[0]).toBe('previous 第1集：甲1')
+  expect(JSON.stringify(told.at(-1))).not.toContain('第2集账本')
+})
+
+test('behind the last episode of the board its author may go on', async () => {
+  const { store, sync, put, told, around } = await openPlan()
+  put(20, { draft: aDraft({ title: '第20集：甲20', summary: '过江。' }) })
+  sync([20])
+  await around(20)
+  expect(told.at(-1)).toMatchObject({ targetEpisodeCount: 20, textBehind: null })
+  const last = store.createOutlineItem({ title: '第21集：后来', summary: '船回来了。' })
+  store.updateChapterContent('<p>船靠了岸。</p>', bookOf(store).chapterOf(last)!.id)
+  await around(20)
+  expect(told.at(-1)).not.toHaveProperty('targetEpisodeCount')
+  expect(told.at(-1)).toMatchObject({ textBehind: { openingText: '船靠了岸。' } })
 })
 
 test('a board without plots and wishes asks for them before it buys anything, and the work is called by its name', async () => {

@@ -14,6 +14,7 @@ import { asInProject, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
 import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { storyAround } from './story-around'
+import { episodesOfPlan } from './wanted'
 
 /** What the author has settled for the whole project, beside what stands on the board. */
 function projectRules(store: AppStore, board: FusionWorkspaceState, projectId: string) {
@@ -91,6 +92,7 @@ export function beginFusionRun() {
     /** Again before each group of a long range: the author may have written it meanwhile. */
     takeOver: () => studio.takeOver(projectId),
     asInProject: (slot: FusionEpisodeSlot) => asInProject(store, slot, projectId),
+    episodesOfPlan: (start: number, end: number) => episodesOfPlan(store, projectId, start, end),
     /** What the project says of these episodes, beside the board that is told. */
     ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({
       ...projectRules(store, board(), projectId),

@@ -92,9 +92,9 @@ export function createScriptGeneration(
     }
   }
 
-  function wantedScripts(run: FusionRun, { start, end }: Omit<GroupPart, 'group'>, { isRewrite }: ScriptOptions) {
+  function wantedScripts(run: FusionRun, episodes: FusionEpisodeSlot[], { isRewrite }: ScriptOptions) {
     const isWanted = wants(run.projectId, 'script')
-    return episodesWithin(run.board(), start, end).filter((slot) => isRewrite || isWanted(run.asInProject(slot)))
+    return episodes.filter((slot) => isRewrite || isWanted(run.asInProject(slot)))
   }
 
   /**
@@ -107,9 +107,10 @@ export function createScriptGeneration(
     options: ScriptOptions,
     series?: Series,
   ): Promise<void> {
-    const wanted = wantedScripts(run, { start, end }, options)
+    const episodes = series ? run.episodesOfPlan(start, end) : episodesWithin(run.board(), start, end)
+    const wanted = wantedScripts(run, episodes, options)
     const label = start === end ? `第${start}集` : `第${start}-${end}集`
-    if (wanted.length === 0) return void messages.info(`${label}都有可用的正文，没有需要生成的。`)
+    if (wanted.length === 0) return void messages.info(`${label}没有需要生成的正文。`)
     let made = 0
     const failures: number[] = []
     let error = ''
@@ -148,7 +149,7 @@ export function createScriptGeneration(
     const { group, start, end } = part
     let outlineFailure: unknown
     run.takeOver()
-    const missing = episodesWithin(run.board(), start, end).filter(lacksOutline)
+    const missing = run.episodesOfPlan(start, end).filter(lacksOutline)
     const numbers = missing.map(({ episodeNumber }) => episodeNumber)
     run.mark({ scripts: { groupId: group.id } })
     if (missing.length > 0) {
@@ -173,7 +174,7 @@ export function createScriptGeneration(
     const run = beginFusionRun()
     if (run.board().projectKind === 'novel') return
     if (!run.hasMaterial()) return void messages.warning(NO_MATERIAL)
-    const wanted = wantedScripts(run, { start, end }, options)
+    const wanted = wantedScripts(run, run.episodesOfPlan(start, end), options)
     if (options.isRewrite) noteAnew(run.projectId, 'script', wanted)
     const generateParts = async (series: Series) => {
       for (const part of groupsOfRange(run.board(), start, end)) {

@@ -1,14 +1,15 @@
 // What the project itself says of episodes that are to be written: its cards, settings and files, as drafts are told them.
 import { bookMaterial } from '@renderer/ai/context/book'
 import { passagesAskedBy } from '@renderer/ai/context/chapter-context'
-import { placeOfNode } from '@renderer/ai/context/node-place'
 import type { AppStore } from '@renderer/store'
-import { episodesWithin, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { episodesWithin, placeOf, resolveFusionGroup } from '@shared/fusion/board'
 import { isWritten } from '@shared/fusion/continuity'
 import { findGroupVolume } from '@shared/fusion/outline-volumes'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
-import { chapterOf } from '../formal-texts'
+import { numberOf } from '@shared/outline/next-number'
+import { placesInBook } from '../formal-texts'
 
 /** In characters. The board has much of its own to tell. */
 const ROOM = { worldviewEntries: 6000, plotThreads: 2000, documents: 4000 }
@@ -34,11 +35,12 @@ export function storyAround(
   const group = resolveFusionGroup(board, first)
   const { unit } = fusionWords(board.projectKind)
   const volume = group && findGroupVolume(workspace.outlineVolumes, group, unit)
-  const slot = findEpisode(board, first)
-  const node = { id: '', volumeId: volume?.id ?? '', title: `第${first}${unit}` }
-  const { chapters, chapterId } = placeOfNode(workspace, node, slot && chapterOf(store, slot, projectId)).place
-  const distant = chapters[chapters.findIndex(({ id }) => id === chapterId) - NEIGHBOURS]
-  const next = findEpisode(board, last + 1)
+  const places = placesInBook(workspace, workspace.fusionWorkspace ?? board)
+  const asked = places.find(({ slot }) => slot?.episodeNumber === first)?.chapter
+  const isHeld = (chapter: ChapterRecord) => chapter === asked || workspace.chapters.includes(chapter)
+  const chapters = places.map(({ chapter }) => chapter).filter(isHeld)
+  const distant = chapters[chapters.indexOf(asked!) - NEIGHBOURS]
+  const next = board.episodes[placeOf(board.episodes, last) + 1]
   const textsOf = (start: number, end: number) => episodesWithin(board, start, end).map(textOf).join('\n')
   const work = [
     `${wish}\n${textsOf(first, last)}`,
@@ -50,11 +52,13 @@ export function storyAround(
     store,
     projectId,
     work,
-    { volumeId: volume?.id, chapterId, chapters },
+    { volumeId: volume?.id, chapterId: asked?.id, chapters },
     ROOM,
   )
+  const number = (asked && numberOf(asked)) ?? first
   return {
     ...material,
+    numberNote: number === first ? '' : `第${first}${unit}在项目里是第${number}${unit}，标题、引文和资料照那里的数。`,
     passagesAbout: passagesAskedBy(distant?.id, work),
     textBehind:
       next && isWritten(next)

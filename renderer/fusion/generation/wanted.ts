@@ -1,7 +1,9 @@
 // Which episodes of a range still want their outline or script. What a range was to write anew and has not is among them.
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
-import { lacksOutline } from '@shared/fusion/board'
+import type { AppStore } from '@renderer/store'
+import { episodesWithin, lacksOutline } from '@shared/fusion/board'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
+import { isDeletedThere } from '../project/outlines'
 
 export const LACKS = {
   outline: lacksOutline,
@@ -23,4 +25,12 @@ export function noteAnew(projectId: string, wanted: Wanted, slots: readonly Fusi
 export function wants(projectId: string, wanted: Wanted): (slot: FusionEpisodeSlot) => boolean {
   const isUnrenewed = findUnrenewed()
   return (slot) => LACKS[wanted](slot) || isUnrenewed(...markOf(projectId, wanted, slot))
+}
+
+/** What its author has taken out of the plan is written only by its own button. */
+export function episodesOfPlan(store: AppStore, projectId: string, start: number, end: number): FusionEpisodeSlot[] {
+  const { fusionWorkspace, ...book } = store.getProjectWorkspace(projectId)
+  return fusionWorkspace
+    ? episodesWithin(fusionWorkspace, start, end).filter((slot) => !isDeletedThere(book, slot))
+    : []
 }

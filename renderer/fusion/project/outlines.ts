@@ -2,7 +2,7 @@
 
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
-import { bookOf } from '@shared/chapters/book'
+import { type Book, bookOf } from '@shared/chapters/book'
 import type { ChapterRecord } from '@shared/chapters/types'
 import {
   type BoardChange,
@@ -38,8 +38,8 @@ interface Applying {
 const formalItem = (store: AppStore, episode: FusionEpisodeSlot) => bookOf(store).itemOf(episode)
 
 /** An episode whose outline was deleted in the project comes back only by its own button. */
-export const isDeletedThere = (store: AppStore, episode: FusionEpisodeSlot): boolean =>
-  episode.outlineItemId !== '' && !formalItem(store, episode)
+export const isDeletedThere = (book: Book, episode: FusionEpisodeSlot): boolean =>
+  episode.outlineItemId !== '' && !bookOf(book).itemOf(episode)
 
 export const isInProject = (store: AppStore, episode: FusionEpisodeSlot | undefined): boolean =>
   episode !== undefined && formalItem(store, episode) !== undefined

@@ -1,7 +1,12 @@
 // The opening material of a project, derived backwards from its confirmed outlines.
+import { castBriefFor } from '@renderer/ai/context/cast'
+import { roomOnLine } from '@renderer/ai/context/rooms'
 import type { AppStore } from '@renderer/store'
+import { nearestWithin } from '@shared/ai/context-budget'
 import type { FusionReverseStage, FusionReverseStageId, FusionWorkspaceState } from '@shared/fusion/types'
-import { asList, nowIso, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { describeTie } from '@shared/opening/known-material'
+import { toldDocuments } from '@shared/opening/told-documents'
+import { asList, nowIso, pickFields, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 import { isDeletedThere } from './outlines'
 
 export const REVERSE_STAGE_LABELS: Record<FusionReverseStageId, string> = {
@@ -37,6 +42,31 @@ export function confirmStage(
   const confirmed = changeStage(board, id, { draft, written: draft, status: 'confirmed' })
   const next = board.reverseStages[board.reverseStages.findIndex((stage) => stage.id === id) + 1]
   return next?.status === 'locked' ? changeStage(confirmed, next.id, { status: 'idle' }) : confirmed
+}
+
+/** In characters, of each list. */
+const ROOM = 12_000
+
+/** What earlier stages have settled is told as its author has it in the project by now. */
+export function settledStages({ reverseStages }: FusionWorkspaceState, store: AppStore) {
+  const { currentProject: project, characters, characterRelationships: ties, worldviewEntries, organizations } = store
+  const within = <Item extends object>(list: readonly Item[]) => nearestWithin(list, 0, roomOnLine(ROOM))
+  const settled: Partial<Record<FusionReverseStageId, UnknownRecord>> = {
+    story: { documents: toldDocuments(store.currentWorkspace, project).filter(({ key }) => key !== 'findings') },
+    characters: {
+      characters: within(castBriefFor(characters)),
+      relationships: within(ties.map((tie) => ({ tie: describeTie(tie, characters), description: tie.description }))),
+    },
+    world: {
+      worldviewEntries: within(pickFields(worldviewEntries, 'type', 'title', 'content')),
+      organizations: within(pickFields(organizations, 'name', 'type', 'description')),
+    },
+    positioning: { genre: project?.genre },
+    title: { selectedTitle: project?.title },
+  }
+  return reverseStages.flatMap(({ id, status, draft }) =>
+    status === 'confirmed' && draft ? { id, payload: settled[id] ?? draft } : [],
+  )
 }
 
 const MEMBER_LABELS: Record<string, string> = {

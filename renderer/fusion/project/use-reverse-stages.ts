@@ -13,7 +13,7 @@ import { fusionTaskKey } from '../generation/marks'
 import { beginFusionRun } from '../generation/run'
 import type { StudioMessages } from '../messages'
 import { useFusionBoard } from '../use-fusion-board'
-import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS } from './reverse-stages'
+import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS, settledStages } from './reverse-stages'
 import { deletedPeopleIn, keptCardsIn, writeStage } from './write-stage'
 
 export function useReverseStages(messages: StudioMessages) {
@@ -91,9 +91,7 @@ export function useReverseStages(messages: StudioMessages) {
               conflict: draft?.conflict ?? '',
               summary: draft?.summary ?? '',
             })),
-          confirmedStages: board.reverseStages.flatMap((entry) =>
-            entry.status === 'confirmed' && entry.draft ? [{ id: entry.id, payload: entry.draft }] : [],
-          ),
+          confirmedStages: settledStages(board, store),
           userPrompt,
           forcedSkillIds: run.forcedSkillIds,
         },

@@ -1,5 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { expect, test } from 'vitest'
+import { settledStages } from './reverse-stages'
 import { deletedPeopleIn, keptCardsIn, writeStage } from './write-stage'
 
 test('what is derived anew takes the place of what was derived before, not of what the author wrote', async () => {
@@ -106,4 +107,28 @@ test('somebody whom the list names with a note is one with his card, and keeps h
   })
   expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['林晚', '沈舟（船夫）'])
   expect(store.characterRelationships).toMatchObject([{ type: '旧识', description: '有旧账', intensity: 60 }])
+})
+
+test('a later stage is told what the author has made of what the earlier ones had settled', async () => {
+  const { store } = await startStore()
+  store.createFusionProject({ projectKind: 'novel', targetEpisodeCount: 10, targetPlatform: '', dramaMode: 'domestic' })
+  const drafts = {
+    story: { synopsis: '她死在船上' },
+    characters: { characters: ['沈舟', '船夫'].map((name) => ({ name, role: '主角', description: '在逃' })) },
+    positioning: { genre: '复仇' },
+  }
+  for (const id of ['story', 'characters', 'positioning'] as const) writeStage(store, id, drafts[id])
+  const [lead, boatman] = ['沈舟', '船夫'].map((name) => store.characters.find((one) => one.name === name)!)
+  store.saveCharacterForm(lead!.id, { name: '沈青', tags: [], description: '投案了' })
+  store.deleteCharacter(boatman!.id)
+  store.updateWorkflowDocument('', 'current_status', '她活了下来')
+  store.updateProject(store.selectedProjectId, { genre: '悬疑' })
+  const reverseStages = store.fusionWorkspace!.reverseStages.map((stage) =>
+    stage.id in drafts
+      ? { ...stage, status: 'confirmed' as const, draft: drafts[stage.id as keyof typeof drafts] }
+      : stage,
+  )
+  const told = JSON.stringify(settledStages({ ...store.fusionWorkspace!, reverseStages }, store))
+  for (const now of ['沈青', '投案了', '她活了下来', '悬疑']) expect(told).toContain(now)
+  for (const former of ['在逃', '她死在船上', '复仇', '"船夫"']) expect(told).not.toContain(former)
 })

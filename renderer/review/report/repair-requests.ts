@@ -4,9 +4,8 @@ import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import { findEpisode, freezeEpisodes, readEpisode, toScopeChapter } from '@renderer/store/chapters/episode-text'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
-import { titleMatchesEpisode } from '@shared/episodes/episode-titles'
 import { createChangesReader } from '@shared/opening/author-changes'
-import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
+import { PEOPLE_AND_RULES, type ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { union } from '@shared/review/batch-report'
 import { gatherReviewBasis, prepareShortDramaReviewContextSnapshot } from '@shared/review/project-basis'
 import { anchorsFor, quotedPassage } from '@shared/review/quotations'
@@ -21,12 +20,12 @@ import type {
   ShortDramaReviewFinding,
 } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
-import { withNamedUnits } from '@shared/text/unit-titles'
-import { uniqueId } from '@shared/values'
+import { pickFields, uniqueId } from '@shared/values'
 import type { ReviewParts } from '../loading'
 import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
 import { readReviewLine } from '../review-line'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
+import { withPresentEpisodes } from './overview'
 
 interface Repair {
   projectId: string
@@ -35,20 +34,25 @@ interface Repair {
   proposal?: CreativeProposalContent
 }
 
-/** The basis that the review was made on, else the project as it is now. */
-function contextFor(store: AppStore, projectId: string, review: ChapterReviewSession | null, lastChapterId?: string) {
+/**
+ * The basis that the review was made on, else the project as it is now. People and rules are the project's own, unless the
+ * author has written in them for that review.
+ */
+export function contextFor(
+  store: AppStore,
+  projectId: string,
+  review: ChapterReviewSession | null,
+  lastChapterId?: string,
+) {
   const project = store.projects.find(({ id }) => id === projectId)
   const workspace = store.projectWorkspaces[projectId]
   if (!project || !workspace) throw new Error('作品已经不存在')
-  const basis: ShortDramaReviewContextSnapshot = review?.reviewContextSnapshot ?? {
-    ...gatherReviewBasis(
-      project,
-      workspace,
-      store.getProjectConstraints(projectId),
-      createChangesReader(workspace, project, lastChapterId),
-    ),
-    ...review?.reviewContextSummary,
-  }
+  const changesIn = createChangesReader(workspace, project, lastChapterId)
+  const present = gatherReviewBasis(project, workspace, store.getProjectConstraints(projectId), changesIn)
+  const { reviewContextSnapshot: held, reviewContextSummary } = review ?? {}
+  const basis: ShortDramaReviewContextSnapshot = held
+    ? { ...held, ...(held.isEdited === false && pickFields([present], ...PEOPLE_AND_RULES)[0]) }
+    : { ...present, ...reviewContextSummary }
   return {
     projectId,
     projectKind: project.projectKind,
@@ -78,19 +82,8 @@ const episodesOf = ({ chapterIds, evidence, repairTargets }: ShortDramaReviewDia
     [...repairTargets, ...evidence].map(({ chapterId }) => chapterId),
   )
 
-/** Its episodes may have got other numbers and names since. */
-export function withPresentEpisodes(store: AppStore, projectId: string, diagnostic: ShortDramaReviewDiagnostic) {
-  const { chapterIds, chapterTitles } = diagnostic
-  const presentOf = (title: string) => {
-    const chapterId = chapterIds[chapterTitles.findIndex((former) => titleMatchesEpisode(former, title))] ?? ''
-    return findEpisode(store, { projectId, chapterId })?.title ?? title
-  }
-  const present = (_: string, value: unknown) => {
-    if (typeof value !== 'string') return value
-    return chapterTitles.includes(value) ? presentOf(value) : withNamedUnits(value, presentOf)
-  }
-  return JSON.parse(JSON.stringify(diagnostic, present)) as ShortDramaReviewDiagnostic
-}
+const presentIn = ({ store }: ReviewParts, projectId: string, diagnostic: ShortDramaReviewDiagnostic) =>
+  withPresentEpisodes(diagnostic, (chapterId) => findEpisode(store, { projectId, chapterId })?.title)
 
 export async function requestProposal(
   parts: ReviewParts,
@@ -116,7 +109,7 @@ export async function requestProposal(
       task: 'short-drama-review-creative-proposal',
       context: {
         ...shared,
-        diagnostic: withPresentEpisodes(parts.store, projectId, diagnostic),
+        diagnostic: presentIn(parts, projectId, diagnostic),
         scopeChapters,
         userInstruction,
       },
@@ -175,7 +168,7 @@ export async function convertDiagnosticTarget(
         ...contextFor(store, projectId, stored, chapterId),
         ...(proposal && shareOf(proposal, chapterId)),
         chapterId,
-        diagnostic: withPresentEpisodes(store, projectId, diagnostic),
+        diagnostic: presentIn(parts, projectId, diagnostic),
         chapterTitle: title,
         draftText,
         authorizedFacts: '',

@@ -4,7 +4,7 @@ import type { ScopeChapter } from '@shared/ai/tasks/review'
 import { estimateJsonTokens } from '@shared/ai/token-estimate'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { createChangesReader } from '@shared/opening/author-changes'
-import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
+import { PEOPLE_AND_RULES, type ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { RANGE_SPECIALTIES } from '@shared/review/checks'
 import {
   basisDocumentsInForce,
@@ -14,7 +14,7 @@ import {
 import { planChapterReviewGlobalChunks, type ReviewModel } from '@shared/review/range-chunks'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
 import type { ReviewScope } from '@shared/review/vocabulary'
-import { clamp, errorMessage, nowIso } from '@shared/values'
+import { clamp, errorMessage, isSameValue, nowIso } from '@shared/values'
 import { computed, ref, watch } from 'vue'
 import { keepsCache, readReviewLine } from '../review-line'
 import { readLatestDeepReport } from '../stored'
@@ -140,7 +140,8 @@ export function useReviewSetup() {
   }
 
   function buildConfiguration(): ChapterReviewConfiguration {
-    const confirmed: ShortDramaReviewContextSnapshot = { ...copyOf(basis.value!), createdAt: nowIso() }
+    const isEdited = PEOPLE_AND_RULES.some((list) => !isSameValue(basis.value?.[list], original.value?.[list]))
+    const confirmed: ShortDramaReviewContextSnapshot = { ...copyOf(basis.value!), createdAt: nowIso(), isEdited }
     const { projectOverview } = confirmed
     // As it was gathered, it repeats documents that the author may have corrected or left out.
     if (projectOverview.storyOverview === original.value?.projectOverview.storyOverview)

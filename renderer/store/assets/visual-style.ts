@@ -1,3 +1,4 @@
+import { replaceStyle } from '@shared/visual-style/profile-changes'
 import type { VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
 import { EMPTIED_PREFIX } from '@shared/workspace/picture-prefixes'
 import type { StoreCore } from '../core'
@@ -9,7 +10,8 @@ export function createVisualStyle({ state, workspaces, changeProject }: StoreCor
     change: (profile: VisualStyleProfile) => VisualStyleProfile,
   ): boolean {
     const profile = workspaces.findWorkspace(projectId)?.visualStyleProfile
-    if (profile) changeProject(projectId, (held) => ({ ...held, visualStyleProfile: change(profile) }))
+    if (profile)
+      changeProject(projectId, (held) => ({ ...held, visualStyleProfile: replaceStyle(profile, change(profile)) }))
     return Boolean(profile)
   }
 

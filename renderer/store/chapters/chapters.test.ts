@@ -305,6 +305,25 @@ describe('editing', () => {
     expect(document?.content).toMatch(/《第4集：导入正文》时\nc3\n\n.*《第5集：导入正文》时\nc4/)
   })
 
+  it('takes along what names a chapter when an earlier version brings its former title back', async () => {
+    const title = '第1章：雨夜'
+    const workflowDocuments = createDefaultWorkflowDocuments().map((held) => withStateAfter(held, title, '灯还亮着'))
+    const books = {
+      chapters: [aChapter({ title, content: '<p>雨停了。</p>' })],
+      propItems: [newPropItem({ name: '灯', chapterTitles: [title] }, 'lamp', 0)],
+      outlineVolumes: [aVolume({ workflowDocuments })],
+    }
+    const { store } = await startStore(aPayload(books))
+    const { id } = store.chapters[0]!
+    const saved = await store.saveChapterVersion(id)
+    store.updateChapterTitle('第1章：停电')
+    await store.followTitle(id, title)
+    expect(store.propItems[0]?.chapterTitles).toEqual(['第1章：停电'])
+    await store.restoreChapterVersion(saved.success ? saved.version.id : '')
+    expect(store.propItems[0]?.chapterTitles).toEqual([title])
+    expect(store.outlineVolumes[0]?.workflowDocuments[0]?.content).toContain(`写到《${title}》时`)
+  })
+
   it.each<[string, (store: AppStore) => void]>([
     ['another chapter', (store) => store.selectChapter('p1-c2')],
     ['another project', (store) => store.openProject('p2')],

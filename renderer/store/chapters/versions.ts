@@ -16,6 +16,7 @@ import type { StoreCore } from '../core'
 import type { Navigation } from '../navigation'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
+import type { ChapterHeadings } from './headings'
 import { addVersion, findVersion, keepChapter } from './kept-texts'
 import { listChapterVersions } from './stored-versions'
 
@@ -28,6 +29,7 @@ export function createChapterVersions(
   core: StoreCore,
   { readChapterWithBody, readHumanizedText }: ChapterBodies,
   { updateChapter, projectOfChapter }: ChapterEditing,
+  { followTitle }: ChapterHeadings,
   navigation: Navigation,
 ) {
   const { state, ledger, workspaces, persistence } = core
@@ -160,6 +162,7 @@ export function createChapterVersions(
       const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const content = carryHeading(version.content, version.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, summarySource, status, wordTarget, content }, { projectId })
+      void followTitle(chapter.id, chapter.title)
       await returnHumanizedText(projectId, chapter.id, known)
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()

@@ -8,6 +8,7 @@ import type { CharacterRecord } from '@shared/characters/types'
 import { rememberingDeletions } from '@shared/extraction/deletions'
 import { trimmedList } from '@shared/values'
 import type { CanvasImageStyle } from '@shared/visual-style/canvas-styles'
+import { replaceStyle } from '@shared/visual-style/profile-changes'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { CloudEntityType, ProjectWorkspace } from '@shared/workspace/types'
 import { shallowRef } from 'vue'
@@ -104,8 +105,8 @@ export function createCharacters(core: StoreCore, unread: ImageUnread) {
   function updateVisualStyleProfile(profile: VisualStyleProfile | null, projectId = selectedProjectId.value): void {
     if (!profile && projectId) persistence.queueExplicitCloudDelete(projectId, 'visual_style_profile', projectId)
     const unfiled = unfiledStyles.value.get(projectId)
-    const visualStyleProfile = profile && unfiled ? { characterCanvasStyle: { ...unfiled }, ...profile } : profile
-    changeProject(projectId, (held) => ({ ...held, visualStyleProfile }))
+    const next = profile && unfiled ? { characterCanvasStyle: { ...unfiled }, ...profile } : profile
+    changeProject(projectId, (held) => ({ ...held, visualStyleProfile: replaceStyle(held.visualStyleProfile, next) }))
     if (profile) keepUnfiled(projectId)
   }
 

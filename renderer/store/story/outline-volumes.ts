@@ -1,9 +1,10 @@
 import type { OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import { withoutVolume } from '@shared/outline/workflow-documents'
 import { fitVolume } from '@shared/workspace/normalize'
 import type { StoreCore } from '../core'
-import { removeById, resolveVolumeId, updateById } from '../core/lists'
+import { resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
 
 type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary' | 'rewrittenAt'>>
@@ -56,7 +57,7 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
   function deleteOutlineVolume(volumeId: string): boolean {
     if (!canDeleteOutlineVolume(volumeId)) return false
     const projectId = selectedProjectId.value
-    const outlineVolumes = removeById(workspaces.getProjectWorkspace(projectId).outlineVolumes, volumeId)
+    const outlineVolumes = withoutVolume(workspaces.getProjectWorkspace(projectId).outlineVolumes, volumeId)
     persistence.queueExplicitCloudDelete(projectId, 'outline_volume', volumeId)
     if (activeWorkflowVolumeId.value === volumeId) activeWorkflowVolumeId.value = resolveVolumeId(outlineVolumes)
     return changeProject(projectId, (held) => ({ ...held, outlineVolumes }))

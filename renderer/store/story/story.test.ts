@@ -343,3 +343,22 @@ it.each([
     expect([...store.outlineItems, ...store.chapters].every((part) => part.wordTarget === wordTarget)).toBe(true)
   },
 )
+
+it('leaves the papers of an emptied volume to those behind it that go by them, and no copy of any other', async () => {
+  const { store } = await startStore(libraryOf(1))
+  const [first, ...others] = [store.outlineVolumes[0]!.id, store.createOutlineVolume(), store.createOutlineVolume()]
+  const [second, third] = others as [string, string]
+  store.updateWorkflowDocument(first, 'novel_setting', '盐引过期作废')
+  store.updateWorkflowDocument(first, 'task_plan', '本卷写到渡口')
+  store.updateWorkflowDocument(second, 'character_relationships', '两人是旧识')
+  store.updateChapter('p1-c1', { volumeId: third })
+  const told = () => toldDocuments(store.currentWorkspace, undefined, third).map(({ content }) => content)
+  const before = told()
+  expect(before).toEqual(expect.arrayContaining(['盐引过期作废', '两人是旧识']))
+  expect(store.deleteOutlineVolume(second)).toBe(true)
+  expect(told()).toEqual(before)
+  const own = () => store.outlineVolumes.at(-1)!.workflowDocuments.filter((one) => !isPlaceholderWorkflowDocument(one))
+  expect(own().map(({ key }) => key)).toEqual(['character_relationships'])
+  expect(store.deleteOutlineVolume(first)).toBe(true)
+  expect(told()).toEqual(before)
+})

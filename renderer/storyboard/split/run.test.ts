@@ -488,6 +488,17 @@ test('a second run that fails earlier than the first leaves what the first had b
   expect(unitCounts()).toEqual([12])
 })
 
+test('half a fine storyboard is not continued with another script', async () => {
+  const drama = await startDrama(firstOfTwelve, '', '', `${units(5, 12)}\n${marker('complete')}`)
+  const { store, requests, messages } = drama
+  await drama.split('fine-storyboard-v1')
+  const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(store.chapterParallelDocuments, 'p1-c1')
+  const asked = requests.length
+  store.updateChapter('p1-c1', { content: '<p>船没有来。</p>' })
+  expect(await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })).toBeNull()
+  expect([requests.length, messages.at(-1)]).toEqual([asked, expect.stringMatching(/^剧本在这份精细分镜之后改过/)])
+})
+
 test('what several failed runs have brought alike is kept once', async () => {
   const brokenAt = (length: number) => ({ broken: '画'.repeat(length) })
   const drama = await startDrama(firstOfTwelve, ...Array(3).fill(brokenAt(1200)), brokenAt(1300))

@@ -8,7 +8,7 @@ import {
   scriptSplitTaskKey,
   startingScriptSplitRuns,
 } from '@renderer/store/split-runs'
-import { fingerprintBesideMark, sourceMarkOf } from '@shared/chapters/source-mark'
+import { fingerprintBesideMark, isOfText, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -29,7 +29,7 @@ import { runSplitPhases } from './phases'
 import type { SplitMessages } from './phases/types'
 import { createSplitRequests, SPLIT_CANCELED } from './requests'
 import { buildSplitContext, readPreviousEpisode, readSplitSource } from './source'
-import { keeperOfStanding } from './standing'
+import { keepStanding } from './standing'
 
 interface SplitRunRequest extends ScriptSplitRunOptions {
   /** Where the run tells the author how it goes. */
@@ -50,6 +50,8 @@ class SplitDeclined extends Error {}
 
 /** It would be paid for, and show a text that is gone by then. */
 const TEXT_GIVES_WAY = '本集正在转化为导演剧本，请等它完成后再拆分。'
+/** Its first half would tell the former script, and the whole pass for one of today. */
+const TEXT_HAS_CHANGED = '剧本在这份精细分镜之后改过，接着写会前后对不上。请用“拆分剧本”重新拆分。'
 const ALREADY_UNDER_WAY = '这份拆分稿正在准备或生成，请等待完成后再启动。'
 
 function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): StoryboardOptions | undefined {
@@ -89,6 +91,7 @@ async function generate(
   if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
   const workspace = useAppStore().getProjectWorkspace(projectId)
+  if (resumed && !isOfText(markIn(resumed), source.text, renamedIn(workspace))) throw new Error(TEXT_HAS_CHANGED)
   const target = resolveSplitTarget(workspace.chapterParallelDocuments, {
     chapterId,
     skill,
@@ -102,7 +105,8 @@ async function generate(
     ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
     ...{ storyboardUserPrompt: userPrompt, storyboardOptions: options, visualStyle: context.scriptSplitVisualStyle },
   }
-  const keepStanding = keeperOfStanding(order, target.replaced, source.text, renamedIn(workspace))
+  const episode = { ...target, projectId, chapterId, script: source.text }
+  const held = split.orderedDocuments ?? workspace.chapterParallelDocuments
   const documents = createSplitDocuments({
     taskKey,
     projectId,
@@ -144,7 +148,7 @@ async function generate(
         options,
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
         isRemade: target.replaced !== undefined,
-        keepStanding,
+        keepStanding: (storyboard) => keepStanding(storyboard, order, { ...episode, documents: held }),
         resumed,
         documents: {
           ...documents,

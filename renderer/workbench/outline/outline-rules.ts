@@ -15,6 +15,6 @@ export function isFusionVolume(volume: OutlineVolume, { fusionWorkspace }: Proje
   return volume.id.startsWith('fusion-volume-') || (Boolean(fusionWorkspace) && titledRange(volume) !== undefined)
 }
 
-export function linkedChapterLabel(chapter: ChapterRecord | undefined, { unit }: UnitWords): string {
-  return chapter ? unit + CHAPTER_STATE_WORDS[knownChapterStatus(chapter.status)] : `未生成${unit}`
-}
+/** Each planned episode of a drama has a chapter from the first day, without text. */
+export const linkedChapterLabel = (chapter: ChapterRecord | undefined, length: number, { unit }: UnitWords) =>
+  chapter && length > 0 ? unit + CHAPTER_STATE_WORDS[knownChapterStatus(chapter.status)] : `未生成${unit}`

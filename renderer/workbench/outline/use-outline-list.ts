@@ -28,15 +28,15 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
 
   const sections = computed(() => {
     const { chapterOf } = bookOf(store)
+    const counts = store.getChapterWordCounts()
     let number = 0
     return store.outlineVolumes.map((volume) => {
       const items = itemsOfVolume(store.outlineItems, volume.id)
-      const rows = items.map((item) => ({
-        item,
-        number: ++number,
-        chapterTitle: chapterOf(item.id)?.title ?? '',
-        chapterLabel: linkedChapterLabel(chapterOf(item.id), words.value),
-      }))
+      const rows = items.map((item) => {
+        const chapter = chapterOf(item.id)
+        const chapterLabel = linkedChapterLabel(chapter, counts.get(chapter?.id ?? '') ?? 0, words.value)
+        return { item, number: ++number, chapterTitle: chapter?.title ?? '', chapterLabel }
+      })
       return { volume, items, rows }
     })
   })

@@ -79,7 +79,7 @@ export function useOutlineMenus({ editItem, addBehind, editVolume }: Editors) {
         (ids.length > 0 && describeAwaited(store.selectedProjectId, ids)) || '',
         `确定要删除"${title}"吗？`,
         goesAlong.some(Boolean) && `其中的 ${goesAlong.filter(Boolean).join('和 ')}会一起删除。`,
-        `该${volume}的摘要和流程文件将无法恢复。`,
+        `该${volume}的摘要和流程文件将无法恢复，后面的${volume}沿用的文件会留下。`,
         describeMoved(store.episodesMovedWithout(itemsOfVolume(store.outlineItems, id))),
       ]
         .filter(Boolean)

@@ -31,6 +31,8 @@ interface FusionMaterial extends FusionSettings, StoryContext {
   continuityLedger?: string
   projectTitle?: string
   projectConstraints?: Excerpts<KnowledgeDocument>
+  /** Where the project counts otherwise than the board. */
+  numberNote?: string
   /** Of the next episode, where it is written. */
   textBehind?: ChapterOpening | null
   /** Each with the former and the present name. */

@@ -57,7 +57,7 @@ export function settledBlocks(context: AiTaskContext, ruleOnPeople = ''): string
 }
 
 export const writtenBlocks = (context: AiTaskContext): string =>
-  blocks(passagesBlock(context), formatTextBehind(context.textBehind, unitOf(context)))
+  blocks(textOf(context.numberNote), passagesBlock(context), formatTextBehind(context.textBehind, unitOf(context)))
 
 export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项目 skills', skillsBlock, '暂无')
 

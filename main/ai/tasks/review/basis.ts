@@ -23,7 +23,7 @@ export function includedBasis(snapshot: unknown): UnknownRecord | undefined {
   const included = (list: unknown) => recordList(list).filter((entry) => entry.included !== false)
   return {
     ...snapshot,
-    createdAt: undefined,
+    ...{ createdAt: undefined, isEdited: undefined },
     characters: included(snapshot.characters),
     relationships: included(snapshot.relationships),
     workflowDocuments: included(snapshot.workflowDocuments),
