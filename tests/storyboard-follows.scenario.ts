@@ -111,40 +111,59 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
   expect(studio.pageErrors).toEqual([])
 })
 
-test('a filmed scene that is cut out and pasted into the next episode has its clip on the canvas of both', async () => {
+test('a filmed scene that is cut out and pasted into another episode has its clip on the canvas of both', async () => {
   const { studio, page, cloud, clips, write, writeIn, split } = await openEpisodes()
-  const script = PLACES.slice(0, 2).map(scene)
+  const script = PLACES.slice(0, 3).map(scene)
+  const boardOf = (...scenes: string[][]) => {
+    const said = scenes.flat().flatMap((line) => line.split('：')[1] ?? [])
+    return storyboard(...said.map((words, at) => segment(at + 1, words)))
+  }
   await write(...script.flat())
-  const said = PLACES.slice(0, 2).flatMap((place) => [`${place}里有人。`, `离开${place}。`])
-  cloud.queueReply(SPLIT, storyboard(...said.map((words, at) => segment(at + 1, words))))
+  cloud.queueReply(SPLIT, boardOf(...script))
   await split('批量拆分完成：成功 1 集，跳过 1 集。')
   const before = clips()
   const canvas = await openCanvas(studio)
   await button(page, '注入画布').press('Enter')
   const film = canvas.locator('[data-card]')
-  await film.filter({ hasText: '视频 3 · ' }).locator('.open').click()
-  await canvas.getByRole('button', { name: '生成', exact: true }).click()
-  await canvas.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+  const unmade = () => film.filter({ hasText: '还没有视频' }).locator('b').allInnerTexts()
+  for (const video of [3, 5]) {
+    await film
+      .filter({ hasText: `视频 ${video} · ` })
+      .locator('.open')
+      .click()
+    await canvas.getByRole('button', { name: '生成', exact: true }).click()
+    await expect.poll(unmade).not.toContain(`视频 ${video} · 第${video}扇门`)
+    await canvas.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+  }
+  async function openBoard(episode: RegExp): Promise<void> {
+    await page.getByRole('treeitem', { name: episode }).click()
+    await readyToWrite(studio)
+    await button(page, '本集制作').press('Enter')
+  }
+  async function move(left: string[][], ...moved: string[][]): Promise<void> {
+    await write(...left.flat())
+    await writeIn(/^第2集/, ...moved.flat())
+    await page.getByRole('treeitem', { name: /^第1集/ }).click()
+    cloud.queueReply(SPLIT, boardOf(...moved))
+    await split('批量拆分完成：成功 1 集。')
+    expect(clips()).toEqual(before)
+  }
 
-  await write(...script[0]!)
-  await writeIn(/^第2集/, ...script[1]!)
-  await page.getByRole('treeitem', { name: /^第1集/ }).click()
-  cloud.queueReply(SPLIT, storyboard(...said.slice(2).map((words, at) => segment(at + 1, words))))
-  await split('批量拆分完成：成功 1 集。')
-  expect([clips(), clips('c2')]).toEqual([before, before.slice(2)])
-
-  await page.getByRole('treeitem', { name: /^第2集/ }).click()
-  await readyToWrite(studio)
-  await button(page, '本集制作').press('Enter')
+  await move(script.slice(0, 2), script[2]!)
+  expect(clips('c2')).toEqual(before.slice(4))
+  await openBoard(/^第2集/)
   await canvas.getByText('这一集还没有卡片').waitFor()
   await button(page, '注入画布').press('Enter')
   await shown(page, '1 个镜头在别的分集拍过，视频已经带过来，不用再生成')
-  await expect.poll(() => film.locator('b').allInnerTexts()).toEqual(['视频 1 · 第3扇门', '视频 2 · 第4扇门'])
-  const unmade = () => film.filter({ hasText: '还没有视频' }).locator('b').allInnerTexts()
-  await expect.poll(unmade).toEqual(['视频 2 · 第4扇门'])
-  await page.getByRole('treeitem', { name: /^第1集/ }).click()
-  await readyToWrite(studio)
-  await button(page, '本集制作').press('Enter')
-  await expect.poll(unmade).toEqual([1, 2, 4].map((video) => `视频 ${video} · 第${video}扇门`))
+  await expect.poll(unmade).toEqual(['视频 2 · 第6扇门'])
+
+  // Another one follows, and this time the canvas has its cards already.
+  await move(script.slice(0, 1), script[2]!, script[1]!)
+  expect(clips('c2')).toEqual([...before.slice(4), ...before.slice(2, 4)])
+  await openBoard(/^第2集/)
+  await expect.poll(unmade).toEqual(['视频 2 · 第6扇门', '视频 4 · 第4扇门'])
+  expect(await film.count()).toBe(4)
+  await openBoard(/^第1集/)
+  await expect.poll(unmade).toEqual([1, 2, 4, 6].map((video) => `视频 ${video} · 第${video}扇门`))
   expect(studio.pageErrors).toEqual([])
 })

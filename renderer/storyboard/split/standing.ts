@@ -4,7 +4,7 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { withPresentNames } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
-import { isOfOrder } from '@shared/storyboard/split-target'
+import { isOfOrder, type SplitTarget } from '@shared/storyboard/split-target'
 import { withStandingSegments } from '@shared/storyboard/standing-segments'
 import { linesOf, wordsOfLine } from '@shared/storyboard/told-lines'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
@@ -19,13 +19,10 @@ function withoutCount(made: Partial<ChapterParallelDocument>): Partial<ChapterPa
   return { ...made, ...(options && { storyboardOptions: { ...options, segmentCount: 'unlimited' } }) }
 }
 
-interface SplitEpisode {
+interface SplitEpisode extends Pick<SplitTarget, 'documentId' | 'replaced'> {
   projectId: string
   chapterId: string
   script: string
-  /** Where the new storyboard goes, and what stands there. */
-  documentId: string
-  replaced?: ChapterParallelDocument
   /** The storyboards of the drama, as they were when it was ordered. */
   documents: readonly ChapterParallelDocument[]
 }
