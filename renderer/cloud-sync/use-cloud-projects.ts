@@ -68,7 +68,7 @@ export function useCloudProjects(openSettings: () => void) {
       })
     return confirm({
       title: '生成团队云版本',
-      content: `“${title}”已经绑定过旧个人云。为了不破坏旧云端关系，会先复制出一个新的本地作品，再把新作品发布到当前团队云。原作品会保留不变。`,
+      content: `“${title}”已经绑定过旧个人云。为了不破坏旧云端关系，会先复制出一个新的本地作品，再把新作品发布到当前团队云。原作品会保留不变；画布和画布上已生成的图片、视频、声音不会复制，仍在原作品里。`,
       positiveText: '复制并发布',
     })
   }

@@ -5,10 +5,10 @@ import { type Book, bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
 import { ownNameOf } from '@shared/chapters/reimport'
-import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, renamer, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { asidesOf } from '@shared/episodes/asides'
-import { renamedIn } from '@shared/episodes/name-index'
+import { renamedCast, renamedIn } from '@shared/episodes/name-index'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
@@ -23,6 +23,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isClosingUnit } from '@shared/text/unit-names'
 import { nowIso, pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { isDeletedThere } from './project/outlines'
 
 /** The episode with its outline as it stands in the project. A newer one on the board waits to be applied, and stays. */
 export function withFormalOutline(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
@@ -56,7 +57,10 @@ const WRITTEN_THERE: FusionScriptDraft = {
   status: 'confirmed',
 }
 
-/** A script whose chapter was deleted is nobody's text any more, and a chapter with text needs none of the board's. */
+/**
+ * A script whose chapter was deleted is nobody's text any more, and a chapter with text needs none of the board's. One that
+ * waits to be written there calls everybody as he is called by now.
+ */
 export function asInProject(
   store: AppStore,
   slot: FusionEpisodeSlot,
@@ -68,8 +72,11 @@ export function asInProject(
   if (scriptDraft?.status === 'confirmed') {
     return chapter ? present : { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
   }
-  const isWrittenThere =
-    scriptDraft?.status !== 'candidate' && chapter && store.getChapterWordCount(chapter.id, projectId) > 0
+  if (scriptDraft?.status === 'candidate') {
+    const screenplay = renamer(renamedCast(store.getProjectWorkspace(projectId).characters))(scriptDraft.screenplay)
+    return { ...present, scriptDraft: { ...scriptDraft, screenplay } }
+  }
+  const isWrittenThere = chapter && store.getChapterWordCount(chapter.id, projectId) > 0
   if (!isWrittenThere) return present
   return { ...present, scriptDraft: { ...WRITTEN_THERE, ...scriptDraft, continuityLedger: '', status: 'confirmed' } }
 }
@@ -158,6 +165,11 @@ export async function withFormalTexts(
   const { isNotice, isSideStory } = asidesOf(workspace)
   for (const { chapter, slot: held } of placesInBook(workspace, board)) {
     const slot = held ?? ownSlot(workspace, chapter, episodes.at(-1)?.episodeNumber)
+    const isAsked = asked.includes(slot.episodeNumber)
+    if (!isAsked && isDeletedThere(workspace, slot) && !workspace.chapters.includes(chapter)) {
+      if (slot.scriptDraft?.continuityLedger === continuityLedger) continuityLedger = ''
+      continue
+    }
     let present = withNamedItem(await withFormalText(store, slot, projectId), workspace)
     const { scriptDraft } = present
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
@@ -167,8 +179,7 @@ export async function withFormalTexts(
       present = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
       // The episodes around it go on from what its author has written, not from the outline.
       const summary = toldPlot(workspace, chapter, scriptDraft.screenplay)
-      if (present.draft && !asked.includes(slot.episodeNumber))
-        present.draft = { ...present.draft, conflict: '', summary, endingHook: '' }
+      if (present.draft && !isAsked) present.draft = { ...present.draft, conflict: '', summary, endingHook: '' }
     }
     const text = present.scriptDraft?.screenplay ?? ''
     const isAside = isNotice(chapter, text) || isSideStory(chapter.title)

@@ -1,11 +1,12 @@
 import type { AppStore } from '@renderer/store'
-import { titledRange, unitNumbers } from '@shared/outline/next-number'
+import { titledRange, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 
 type Book = Pick<AppStore, 'chapters' | 'outlineItems' | 'outlineVolumes'>
 
-/** The volume that begins last before the unit with the number, else the first. 第11-20集 begins with the 11th. */
+/** The volume that has the number, else the one that begins last before it, or the first. 第11-20集 begins with the 11th. */
 export function volumeOfNumber({ chapters, outlineItems, outlineVolumes }: Book, number: number) {
+  const taken = [...outlineItems, ...chapters].find((unit) => unitNumberOf(unit.title) === number)?.volumeId
   const startOf = (volume: OutlineVolume) =>
     Math.min(
       titledRange(volume)?.start ?? Number.POSITIVE_INFINITY,
@@ -15,5 +16,6 @@ export function volumeOfNumber({ chapters, outlineItems, outlineVolumes }: Book,
     .map((volume) => ({ volume, start: startOf(volume) }))
     .filter(({ start }) => Number.isFinite(start))
     .sort((a, b) => a.start - b.start)
-  return (begun.findLast(({ start }) => start <= number) ?? begun[0])?.volume
+  const last = begun.findLast(({ start }) => start <= number) ?? begun[0]
+  return outlineVolumes.find(({ id }) => id === taken) ?? last?.volume
 }

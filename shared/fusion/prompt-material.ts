@@ -110,9 +110,7 @@ export function compactFusionPreviousEpisodes(episodes: readonly FusionEpisodeSl
     .map((slot) => ({
       episodeNumber: slot.episodeNumber,
       title: compactText(slot.draft?.title || slot.scriptDraft?.title, 120),
-      conflict: compactText(slot.draft?.conflict, 320),
-      summary: compactText(slot.draft?.summary, 1000),
-      endingHook: compactText(slot.draft?.endingHook, 260),
+      ...compactFields(slot.draft ?? {}, { conflict: 320, summary: 1000, endingHook: 260 }),
       screenplayTail: isWritten(slot) ? compactTail(slot.scriptDraft?.screenplay, 700) : '',
     }))
 }

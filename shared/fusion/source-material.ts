@@ -31,19 +31,15 @@ export interface FusionEpisodeEvidence {
   forbiddenCharacters: string[]
 }
 
-function mergedAwayText(merge: Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>): string {
-  return `${merge.sourceCharacterName}（已合并至${merge.targetCharacterName}）`
-}
-
 /** Those whom the book has and no episode may show. */
 export const forbiddenTexts = (
   merges: readonly Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>[],
   { adaptationOmittedCharacters = [] }: FusionWorkspaceState,
 ): string[] =>
-  [...adaptationOmittedCharacters.map((name) => `${name}（改编中不使用）`), ...merges.map(mergedAwayText)].slice(
-    0,
-    FORBIDDEN_LIMIT,
-  )
+  [
+    ...adaptationOmittedCharacters.map((name) => `${name}（改编中不使用）`),
+    ...merges.map((merge) => `${merge.sourceCharacterName}（已合并至${merge.targetCharacterName}）`),
+  ].slice(0, FORBIDDEN_LIMIT)
 
 /** One and the same for every episode without an entry, or their fingerprints would differ. */
 const NO_ALLOCATION: FusionEpisodeAllocation = {

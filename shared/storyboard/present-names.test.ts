@@ -1,4 +1,5 @@
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
+import { renamedIn } from '@shared/episodes/name-index'
 import { aParallelDocument } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { normalizeStoryboardOptions } from './options'
@@ -56,6 +57,15 @@ it('costs only the clips that say the old name', () => {
   const issues = report.issues.map((issue) => ({ ...issue, id: 'of-another-segment' }))
   const sourceText = findSourceWith({ ...report, issues }, storyboard, now, RENAMED, 2)!
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(sourceText) }, now, [])).toBe(true)
+})
+
+it('takes a given name for renamed with the whole one', () => {
+  const cards = { characters: [{ name: '沈昭宁', formerNames: ['沈青梧'] }], sceneLocations: [], propItems: [] }
+  const script = '7-1 灯铺 夜 内\n△青梧掰开馒头。\n沈青梧（压低声音）：吃吧。\n阿满：青梧姐，你呢？'
+  const now = script.replaceAll('青梧', '昭宁')
+  const made = { ...storyboard, ...sourceFieldsOf(script) }
+  expect(isOfScript(made, now, renamedIn(cards))).toBe(false)
+  expect(isOfScript(made, now.replace('昭宁姐', '青梧姐'), renamedIn(cards))).toBe(true)
 })
 
 it.each([

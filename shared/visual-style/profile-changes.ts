@@ -2,6 +2,7 @@
 import { isSameValue, nowIso, trimmedText } from '@shared/values'
 import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from './built-in-presets'
 import { customVisualStyleName, originOf } from './custom-profile'
+import { firstWords } from './style-prompts'
 import {
   CUSTOM_VISUAL_STYLE_PRESET_ID,
   type VisualStylePaletteCard,
@@ -131,4 +132,23 @@ export function withEarlierCard(profile: VisualStyleProfile, card: VisualStylePa
   const { earlierCards: _earlierCards, ...present } = profile.projectPalette
   const projectPalette = { ...present, ...card, enabled: present.enabled && card.imagePath !== '', updatedAt: nowIso() }
   return { ...profile, projectPalette: withEarlierCards(projectPalette, profile.projectPalette) }
+}
+
+type Profile = VisualStyleProfile | null
+
+/** Whatever it is called. */
+const lookOf = (profile: Profile) => (profile ? `${profile.renderMode} ${firstWords(profile)}` : '')
+
+/** Pictures stay as they were drawn. How old they are tells in which style, so the next one knows when each has ended. */
+export function replaceStyle(held: Profile, next: Profile): Profile {
+  const formerStyles =
+    lookOf(held) === lookOf(next) ? held?.formerStyles : { ...held?.formerStyles, [nowIso()]: lookOf(held) }
+  return next && { ...next, formerStyles }
+}
+
+/** False also where nobody knows when it was drawn. */
+export function isOfFormerStyle(drawnAt: string | undefined, profile: Profile): boolean {
+  const ends = Object.entries(profile?.formerStyles ?? {}).toSorted()
+  const [, style] = ends.find(([end]) => drawnAt && drawnAt < end) ?? []
+  return style !== undefined && style !== lookOf(profile)
 }

@@ -51,7 +51,13 @@ async function start() {
         onUsage: () => {},
         signal,
       }
-      await knowledge.runSemanticIndexPipeline({ ...draft, ...more }, '本集')
+      const run = { ...draft, ...more }
+      db.prepare('UPDATE chapters SET content = ? WHERE project_id = ? AND id = ?').run(
+        text,
+        run.projectId,
+        run.chapterId,
+      )
+      await knowledge.runSemanticIndexPipeline(run, '本集')
       return channels
         .events('onChapterPostGenerationIssues')
         .at(-1)
@@ -185,6 +191,8 @@ describe('the search', () => {
       '### 语义检索相关片段',
       expect.stringMatching(new RegExp(`第1集.*\\] 林晚拔剑，刺中了周远。…${about('剑', 30)}。$`)),
     ])
+    rewrite.run('', 'c1')
+    expect((await enriched(context)).semanticSegmentsBlock).toBeUndefined()
   })
 
   it("fails quietly, and a page's own blocks go", async () => {

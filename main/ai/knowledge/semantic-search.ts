@@ -70,8 +70,7 @@ const presentTextIn = (db: SqliteDatabase, projectId: string) => {
     if (sourceType === 'reference_novel') return text
     const body = bodies.get(sourceId) ?? getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, sourceId))
     bodies.set(sourceId, body)
-    // The page may not have stored a fresh draft yet.
-    return body ? standingSentences(text, body) : text
+    return standingSentences(text, body)
   }
 }
 

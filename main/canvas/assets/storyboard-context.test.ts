@@ -8,7 +8,7 @@ import { productionInput } from '@shared/storyboard/units/document-input'
 import { aChapter, aWorkspace } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-profile'
-import { withFormerStyle } from '@shared/visual-style/former-styles'
+import { replaceStyle } from '@shared/visual-style/profile-changes'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, it, vi } from 'vitest'
@@ -358,7 +358,7 @@ it('says whose pictures are of a former style, also after a new split, as far as
   const [former, present] = (['female-3d', 'nichuan'] as const).map(createBuiltInVisualStyleProfile)
   const drawn: Record<string, string> = { lin: '2026-01-01', zhou: '2026-01-20', pier: '2026-01-02' }
   const person = (id: string, name: string) => ({ id, name, characterImages: [image(id)] })
-  function noticesIn(visualStyleProfile: VisualStyleProfile) {
+  function noticesIn(visualStyleProfile: VisualStyleProfile | null) {
     const workspace = aWorkspace({
       characters: [person('lin', '林晚'), person('zhou', '周屿'), person('su', '苏然')],
       sceneLocations: [{ id: 'pier', name: '码头', sceneImages: [image('pier')] }],
@@ -376,10 +376,10 @@ it('says whose pictures are of a former style, also after a new split, as far as
     return noticesOf(card!)
   }
   vi.useFakeTimers({ now: Date.parse('2026-01-15') })
-  const restyled = withFormerStyle(former!, present!)
-  const renamed = withFormerStyle(restyled, createCustomVisualStyleProfile(restyled))
+  const restyled = replaceStyle(former!, present!)
+  const renamed = replaceStyle(restyled, createCustomVisualStyleProfile(restyled))
   vi.setSystemTime(Date.parse('2026-01-16'))
-  const returned = withFormerStyle(restyled, former!)
+  const returned = replaceStyle(restyled, former!)
   vi.useRealTimers()
   const told = ['“林晚”“码头”的图片是换画风之前的，可能不合现在的画风。']
   expect([former!, restyled, renamed, returned].map(noticesIn)).toEqual([[], told, told, []])

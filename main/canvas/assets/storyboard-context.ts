@@ -27,7 +27,7 @@ import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/sou
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
 import { findUnitTitle, readUnitTitle } from '@shared/text/unit-titles'
 import { groupBy, uniqueBy } from '@shared/values'
-import { isOfFormerStyle } from '@shared/visual-style/former-styles'
+import { isOfFormerStyle } from '@shared/visual-style/profile-changes'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ManagedAsset, ManagedAssetIndex } from './managed-index'
 

@@ -20,7 +20,8 @@ export interface BatchStyleInput {
 
 function styleDetail({ scope, profile, prefix, takesReferences, characterStyle }: BatchStyleInput): string {
   const label = scope === 'character' ? '人物' : ASSET_KINDS[scope].label
-  if (!profile && !(scope === 'character' && characterStyle)) {
+  // What the author has written there stands first in the order, also above the style of the people.
+  if (!profile && (prefix.trim() || !(scope === 'character' && characterStyle))) {
     if (!prefix.trim()) return `未填写${label}统一前缀，将使用基础图鉴提示词`
     return `${label}${scope === 'scene' ? '补充要求' : '统一前缀'}：${prefix.trim()}`
   }

@@ -40,7 +40,8 @@ it('an edit follows the text before it is accepted, and replaces what was change
     },
     readChapterVersionFromDb: async () => ({ success: false, error: '' }),
   })
-  const { receiveProposal, acceptEditProposal, acceptAllEditProposals, pendingEditProposals } = createProposals(store)
+  const { receiveProposal, acceptEditProposal, acceptAllEditProposals, dismissEditProposal, pendingEditProposals } =
+    createProposals(store)
   const edit = { chapterId: 'p1-c1', documentId: '', editType: 'replace', preview: '' }
   const oldContent = body('甲', '乙', '丙')
   receiveProposal({ ...edit, proposalId: 'e', oldContent, newContent: body('新', '乙', '改') }, 'p1', 'reply')
@@ -63,6 +64,18 @@ it('an edit follows the text before it is accepted, and replaces what was change
   const now = body('新', '乙', '改一', '丁')
   expect(await texts()).toEqual([now, '<p>新2</p>'])
   expect(pendingEditProposals.value).toEqual([])
+
+  // Of two versions of one answer, only the last.
+  const versions = ['旧', '老'].map((first) => body(first, '乙', '改一', '丁'))
+  const version = { ...edit, oldContent: now }
+  receiveProposal({ ...version, proposalId: 'g', newContent: versions[0]! }, 'p1', 'asked')
+  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', 'asked')
+  expect(await acceptAllEditProposals()).toBe(1)
+  expect(await texts()).toEqual([versions[1], '<p>新2</p>'])
+  expect(createProposals(store).pendingEditProposals.value).toMatchObject([{ proposalId: 'g', isFormer: true }])
+  receiveProposal({ ...edit, proposalId: 'i', oldContent: versions[1]!, newContent: now }, 'p1', 'back')
+  await acceptAllEditProposals()
+  dismissEditProposal('g')
 
   // Of several replies, all that have their place get in.
   const replies = {

@@ -19,6 +19,8 @@ export interface ChapterEditProposal extends ProposedEdit {
   editCount: number
   /** It would replace paragraphs that were changed since. */
   isContested?: boolean
+  /** Its reply was asked anew, and has led to another version since. */
+  isFormer?: boolean
 }
 
 /** They were paid for, and stand nowhere else. */
@@ -35,6 +37,7 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   newContent: asText(stored.newContent),
   editCount: finiteNumber(stored.editCount) ?? 1,
   isContested: stored.isContested === true,
+  isFormer: stored.isFormer === true,
 }))
 
 /** Names the text that an edit changes. */
@@ -76,13 +79,14 @@ export function createProposals(store: AppStore) {
   }
 
   /** Each proposal of a reply contains the earlier ones, and takes their place. */
-  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string): void {
-    const earlier = all.value.find((one) => one.replyId === replyId && textKeyOf(one) === textKeyOf(edit))
+  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, insteadOf = ''): void {
+    const isOf = (one: ChapterEditProposal, id: string) => one.replyId === id && textKeyOf(one) === textKeyOf(edit)
+    const earlier = all.value.find((one) => isOf(one, replyId))
     const { oldContent: base, newContent: own } = edit
     const proposal = { ...edit, projectId, replyId, editCount: mergedBody({ base, own }, base)?.editCount ?? 1 }
     if (earlier) dismissEditProposal(earlier.proposalId)
-    all.value = [...all.value, proposal]
-    keptProposals.keep({ ...proposal, id: proposal.proposalId })
+    all.value = [...all.value.map((one) => (isOf(one, insteadOf) ? { ...one, isFormer: true } : one)), proposal]
+    keptProposals.keep(...all.value.map((one) => ({ ...one, id: one.proposalId })).reverse())
   }
 
   /**
@@ -186,8 +190,8 @@ export function createProposals(store: AppStore) {
     receiveProposal,
     dismissEditProposal,
     acceptEditProposal: (id: string) => accept(({ proposalId }) => proposalId === id),
-    /** What would replace somebody's words is only accepted by itself. */
+    /** What would replace somebody's words is only accepted by itself, and so is a former version. */
     acceptAllEditProposals: (isMeant: (proposal: ChapterEditProposal) => boolean = () => true) =>
-      accept((one) => !one.isContested && isMeant(one)),
+      accept((one) => !one.isContested && !one.isFormer && isMeant(one)),
   }
 }

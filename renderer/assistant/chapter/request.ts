@@ -29,6 +29,8 @@ export type TurnMaterial = NonNullable<Awaited<ReturnType<typeof readTurnMateria
 export interface Turn {
   prompt: string
   template?: ChapterAssistantTemplate
+  /** The reply that was asked anew. */
+  insteadOf?: string
   selection: ChapterTextSelection | null
   /** The conversation before this turn. */
   history: readonly ChapterAssistantMessage[]

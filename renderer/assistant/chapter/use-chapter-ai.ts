@@ -63,7 +63,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
 
     function onProgress(event: AiStreamProgress): void {
       if (event.type === 'agent_status') conversation.agentStatus = event.message
-      else if (event.type === 'edit_proposed') receiveProposal(event, material.project.id, reply.id)
+      else if (event.type === 'edit_proposed') receiveProposal(event, material.project.id, reply.id, turn.insteadOf)
       else {
         conversation.reply = reply = withReplyProgress(reply, event)
         saving.startWithin(SAVE_INTERVAL_MS)
@@ -96,7 +96,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   }
 
   /** Answers the turn to begin, if there is one. */
-  async function prepareTurn(prompt: string, templateId?: string): Promise<(() => Promise<void>) | undefined> {
+  async function prepareTurn(prompt: string, templateId?: string, insteadOf?: string) {
     if (!store.selectedChapter) return void say(`请先在左侧选择或新建一个${unit()}，再使用 AI 助手。`)
     const askedIn = conversations.scopeKey.value
     const { selection } = humanize
@@ -113,7 +113,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     return async () => {
       const turn = runTurn(conversation, () => {
         if (route.kind === 'diversion') return route.run().then((text) => say(text, conversation))
-        const modules = { enabledContextModules: enabledContextModules.value }
+        const modules = { insteadOf, enabledContextModules: enabledContextModules.value }
         return answer(material, { prompt, template: route.template, selection, history, ...modules }, conversation)
       })
       saveMeanwhile(conversation)
@@ -123,12 +123,12 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   }
 
   /** Rejects only when nothing was sent; what goes wrong later stands in the conversation. */
-  async function send(text: string, templateId?: string): Promise<void> {
+  async function send(text: string, templateId?: string, insteadOf?: string): Promise<void> {
     if (!text.trim() || isSending.value) return
     isStarting.value = true
     let turn: Promise<void> | undefined
     try {
-      turn = (await prepareTurn(text.trim(), templateId))?.()
+      turn = (await prepareTurn(text.trim(), templateId, insteadOf))?.()
     } finally {
       isStarting.value = false
     }

@@ -1,3 +1,4 @@
+import { volumeOfNumber } from '@renderer/store/item-places'
 import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
@@ -238,6 +239,9 @@ test('a new episode goes into the group that its title promises it to, though th
   const lists = { outlineCreates: [{ title: '第5集：对质', summary: '两人绝交' }] }
   writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
   expect(store.outlineItems.at(-1)).toMatchObject({ title: '第5集：对质', volumeId: '第4-6集' })
+  // The first group has one more by now.
+  store.createOutlineItem({ title: '第4集：夜宴', volumeId: '第1-3集' })
+  expect([4, 5].map((number) => volumeOfNumber(store, number)?.id)).toEqual(['第1-3集', '第4-6集'])
   await settle()
 })
 

@@ -725,6 +725,17 @@ test('a script of other material is refused; confirming an earlier one drops the
   expect([slot(1)?.scriptDraft?.status, store.chapters.length]).toEqual(['stale', 2])
 })
 
+test('a script goes into the project with the names that its people have by then', async () => {
+  const { store, put, write, slot } = await openBoard()
+  const lead = store.createCharacter({ name: '沈青梧' })
+  store.createPropItem({ name: '素灯', aliases: ['旧灯'] })
+  put(1, { draft: aDraft(), scriptDraft: aScript({ screenplay: '沈青梧（停步）：谁？\n阿满：青梧姐，旧灯。' }) })
+  store.updateCharacter(lead, { name: '沈昭宁' })
+  await write(1)
+  const text = store.chapters.find(({ id }) => id === slot(1)?.chapterId)?.content
+  expect(text).toBe('<p>沈昭宁（停步）：谁？</p><p>阿满：昭宁姐，旧灯。</p>')
+})
+
 test('a text that arrives while the old one is put aside is not written over', async () => {
   const { store, write, told, put, scripts } = await openBoard()
   put(1, { draft: aDraft({ title: '第1集：甲', summary: '过江。' }) })
@@ -838,9 +849,10 @@ test('the book says what stands before and behind an episode', async () => {
   expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第5集：甲4', '第2集：渡口'])
   expect(told.at(-1)).toMatchObject({ textBehind: { openingText: '她先到了渡口。' } })
 
-  // One that was deleted there comes back to its place.
+  // One that was deleted there stands beside no other, and comes back to its place.
   await store.deleteOutlineItem(slot(2)!.outlineItemId)
   expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第4集：甲4', '第2集：渡口'])
+  expect((await around(1)).slice(0, 1)).toEqual(['next-boundary 第4集：甲4'])
 })
 
 test('in a novel, what is only planned stands between the outlines of the board, and a notice does not', async () => {
@@ -858,6 +870,19 @@ test('in a novel, what is only planned stands between the outlines of the board,
     ...['第1章：甲1', '作者另写的“第2章：夜宴”', '第2章：甲2'],
     ...[undefined, undefined],
   ])
+})
+
+test('nothing goes on from an episode that its author has deleted', async () => {
+  const { store, sync, put, slot, told, around } = await openPlan()
+  sync([1, 2])
+  const [first, second] = ['第1集账本', '第2集账本'].map((continuityLedger) => aScript({ continuityLedger }))
+  put(1, { scriptDraft: first })
+  put(2, { scriptDraft: second })
+  useFusionBoard().updateState((board) => ({ ...board, continuityLedger: '第2集账本' }))
+  for (const number of [3, 4]) put(number, { draft: null })
+  await store.deleteOutlineItem(slot(2)!.outlineItemId)
+  expect((await around(3))[0]).toBe('previous 第1集：甲1')
+  expect(JSON.stringify(told.at(-1))).not.toContain('第2集账本')
 })
 
 test('behind the last episode of the board its author may go on', async () => {

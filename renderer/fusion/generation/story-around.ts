@@ -35,7 +35,7 @@ export function storyAround(
   const group = resolveFusionGroup(board, first)
   const { unit } = fusionWords(board.projectKind)
   const volume = group && findGroupVolume(workspace.outlineVolumes, group, unit)
-  const places = placesInBook(workspace, board)
+  const places = placesInBook(workspace, workspace.fusionWorkspace ?? board)
   const asked = places.find(({ slot }) => slot?.episodeNumber === first)?.chapter
   const isHeld = (chapter: ChapterRecord) => chapter === asked || workspace.chapters.includes(chapter)
   const chapters = places.map(({ chapter }) => chapter).filter(isHeld)

@@ -1,7 +1,13 @@
 // What a report says, worked out for the panel and for the readable file alike.
+import { titleMatchesEpisode } from '@shared/episodes/episode-titles'
 import { formatKnowledgeDateTime } from '@shared/knowledge/labels'
 import { isExecutionCheck } from '@shared/review/guards'
-import type { ShortDramaReviewBatchReport, ShortDramaReviewCheck } from '@shared/review/types'
+import type {
+  ShortDramaReviewBatchReport,
+  ShortDramaReviewCheck,
+  ShortDramaReviewDiagnostic,
+} from '@shared/review/types'
+import { withNamedUnits } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 
 type Report = ShortDramaReviewBatchReport
@@ -66,6 +72,21 @@ export function episodeRowsOf(report: Report) {
 /** The gravest first. A decision does not move a diagnostic from under the author's pointer. */
 export const diagnosticsOf = ({ diagnostics }: Report) =>
   diagnostics.toSorted((a, b) => SEVERITY_ORDER.indexOf(a.severity) - SEVERITY_ORDER.indexOf(b.severity))
+
+/** Its episodes may have got other numbers and names since. */
+export function withPresentEpisodes(
+  diagnostic: ShortDramaReviewDiagnostic,
+  titleOf: (chapterId: string) => string | undefined,
+) {
+  const { chapterIds, chapterTitles } = diagnostic
+  const presentOf = (title: string) =>
+    titleOf(chapterIds[chapterTitles.findIndex((former) => titleMatchesEpisode(former, title))] ?? '') ?? title
+  const present = (_: string, value: unknown) => {
+    if (typeof value !== 'string') return value
+    return chapterTitles.includes(value) ? presentOf(value) : withNamedUnits(value, presentOf)
+  }
+  return JSON.parse(JSON.stringify(diagnostic, present)) as ShortDramaReviewDiagnostic
+}
 
 /** The one thing that the author should do now. `waitingCards` is absent while nobody knows how many are left. */
 export function nextStepOf(report: Report, waitingCards?: number): string {

@@ -4,7 +4,6 @@ import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import { findEpisode, freezeEpisodes, readEpisode, toScopeChapter } from '@renderer/store/chapters/episode-text'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
-import { titleMatchesEpisode } from '@shared/episodes/episode-titles'
 import { createChangesReader } from '@shared/opening/author-changes'
 import { PEOPLE_AND_RULES, type ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { union } from '@shared/review/batch-report'
@@ -21,12 +20,12 @@ import type {
   ShortDramaReviewFinding,
 } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
-import { withNamedUnits } from '@shared/text/unit-titles'
 import { pickFields, uniqueId } from '@shared/values'
 import type { ReviewParts } from '../loading'
 import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
 import { readReviewLine } from '../review-line'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
+import { withPresentEpisodes } from './overview'
 
 interface Repair {
   projectId: string
@@ -83,19 +82,8 @@ const episodesOf = ({ chapterIds, evidence, repairTargets }: ShortDramaReviewDia
     [...repairTargets, ...evidence].map(({ chapterId }) => chapterId),
   )
 
-/** Its episodes may have got other numbers and names since. */
-export function withPresentEpisodes(store: AppStore, projectId: string, diagnostic: ShortDramaReviewDiagnostic) {
-  const { chapterIds, chapterTitles } = diagnostic
-  const presentOf = (title: string) => {
-    const chapterId = chapterIds[chapterTitles.findIndex((former) => titleMatchesEpisode(former, title))] ?? ''
-    return findEpisode(store, { projectId, chapterId })?.title ?? title
-  }
-  const present = (_: string, value: unknown) => {
-    if (typeof value !== 'string') return value
-    return chapterTitles.includes(value) ? presentOf(value) : withNamedUnits(value, presentOf)
-  }
-  return JSON.parse(JSON.stringify(diagnostic, present)) as ShortDramaReviewDiagnostic
-}
+const presentIn = ({ store }: ReviewParts, projectId: string, diagnostic: ShortDramaReviewDiagnostic) =>
+  withPresentEpisodes(diagnostic, (chapterId) => findEpisode(store, { projectId, chapterId })?.title)
 
 export async function requestProposal(
   parts: ReviewParts,
@@ -121,7 +109,7 @@ export async function requestProposal(
       task: 'short-drama-review-creative-proposal',
       context: {
         ...shared,
-        diagnostic: withPresentEpisodes(parts.store, projectId, diagnostic),
+        diagnostic: presentIn(parts, projectId, diagnostic),
         scopeChapters,
         userInstruction,
       },
@@ -180,7 +168,7 @@ export async function convertDiagnosticTarget(
         ...contextFor(store, projectId, stored, chapterId),
         ...(proposal && shareOf(proposal, chapterId)),
         chapterId,
-        diagnostic: withPresentEpisodes(store, projectId, diagnostic),
+        diagnostic: presentIn(parts, projectId, diagnostic),
         chapterTitle: title,
         draftText,
         authorizedFacts: '',

@@ -6,8 +6,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import { useReviewSetup } from '../setup/use-review-setup'
 import { useChapterReview } from '../use-chapter-review'
+import { withPresentEpisodes } from './overview'
 import ReviewReport from './ReviewReport.vue'
-import { contextFor, withPresentEpisodes } from './repair-requests'
+import { contextFor } from './repair-requests'
 
 test('a report on problems across episodes says which of them were rewritten since, each time it is shown', async () => {
   const outdated = { humanized: [], outgrown: [], storyboards: [], summaries: [] }
@@ -17,7 +18,17 @@ test('a report on problems across episodes says which of them were rewritten sin
   })
   const chapterIds = store.chapters.map(({ id }) => id)
   const run = { projectId: 'p1', batchId: 'b', mode: 'deep', scope: 'full-book' } as const
-  const problem = { id: 'd', title: '账本两次被烧', status: 'open', severity: 'warning', category: 'continuity' }
+  const explanation = '第2集烧了账本，后面又有了'
+  const chapterTitles = store.chapters.map(({ title }) => title)
+  const problem = {
+    id: 'd',
+    title: '账本两次被烧',
+    explanation,
+    chapterTitles,
+    status: 'open',
+    severity: 'warning',
+    category: 'continuity',
+  }
   const report = {
     ...createChapterReviewBatchReport({ ...run, chapterIds }, []),
     completedChapterIds: chapterIds,
@@ -37,19 +48,19 @@ test('a report on problems across episodes says which of them were rewritten sin
   await nextTick()
   review.view = 'report'
   await vi.waitFor(() => expect(page.textContent).not.toContain(notice))
+  store.updateChapter('p1-c2', { title: '第3集：证物间' })
+  await vi.waitFor(() => expect(page.textContent).toContain('第3集烧了账本'))
 })
 
-test('a problem is told under the numbers and names that its episodes have now', async () => {
-  const { store } = await startStore(libraryOf(2))
-  store.updateChapter('p1-c1', { title: '第44集：头版' })
-  store.updateChapter('p1-c2', { title: '第46集：证物间' })
+test('a problem is told under the numbers and names that its episodes have now', () => {
+  const titles: Record<string, string> = { 'p1-c1': '第44集：头版', 'p1-c2': '第46集：证物间' }
   const found = {
     explanation: '第44集的底片，第50集又说烧了',
     chapterIds: ['p1-c2', 'gone'],
     chapterTitles: ['第44集：证物室', '第45集：走廊'],
     evidence: [{ chapterId: 'p1-c2', chapterTitle: '第44集：证物室', evidence: '底片在柜子里。' }],
   }
-  expect(withPresentEpisodes(store, 'p1', found as unknown as ShortDramaReviewDiagnostic)).toEqual({
+  expect(withPresentEpisodes(found as unknown as ShortDramaReviewDiagnostic, (id) => titles[id])).toEqual({
     explanation: '第46集的底片，第50集又说烧了',
     chapterIds: ['p1-c2', 'gone'],
     chapterTitles: ['第46集：证物间', '第45集：走廊'],

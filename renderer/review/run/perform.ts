@@ -23,6 +23,7 @@ import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
 import type { LiveReport } from '../live-report'
 import type { ReviewParts } from '../loading'
+import { withPresentEpisodes } from '../report/overview'
 import { listCheckpoints, readLatestDeepReport } from '../stored'
 import { reviewEpisode } from './channels'
 import type { Groundwork } from './context'
@@ -47,7 +48,12 @@ async function layGroundwork(run: Run): Promise<Groundwork> {
     return { predecessors, globalReview: configuration.scope === 'chapter' ? undefined : await reviewRange(run) }
   }
   const deepReport = await readLatestDeepReport(project.id).catch(() => null)
-  return { predecessors, lightBaseline: buildShortDramaLightReviewBaseline(deepReport) }
+  const titleOf = (chapterId: string) => book.find(({ id }) => id === chapterId)?.title
+  const diagnostics = deepReport?.diagnostics.map((one) => withPresentEpisodes(one, titleOf)) ?? []
+  return {
+    predecessors,
+    lightBaseline: buildShortDramaLightReviewBaseline(deepReport && { ...deepReport, diagnostics }),
+  }
 }
 
 async function runPasses(run: Run): Promise<void> {

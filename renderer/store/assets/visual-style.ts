@@ -1,4 +1,4 @@
-import { withFormerStyle } from '@shared/visual-style/former-styles'
+import { replaceStyle } from '@shared/visual-style/profile-changes'
 import type { VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
 import { EMPTIED_PREFIX } from '@shared/workspace/picture-prefixes'
 import type { StoreCore } from '../core'
@@ -11,7 +11,7 @@ export function createVisualStyle({ state, workspaces, changeProject }: StoreCor
   ): boolean {
     const profile = workspaces.findWorkspace(projectId)?.visualStyleProfile
     if (profile)
-      changeProject(projectId, (held) => ({ ...held, visualStyleProfile: withFormerStyle(profile, change(profile)) }))
+      changeProject(projectId, (held) => ({ ...held, visualStyleProfile: replaceStyle(profile, change(profile)) }))
     return Boolean(profile)
   }
 

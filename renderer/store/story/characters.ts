@@ -8,7 +8,7 @@ import type { CharacterRecord } from '@shared/characters/types'
 import { rememberingDeletions } from '@shared/extraction/deletions'
 import { trimmedList } from '@shared/values'
 import type { CanvasImageStyle } from '@shared/visual-style/canvas-styles'
-import { withFormerStyle } from '@shared/visual-style/former-styles'
+import { replaceStyle } from '@shared/visual-style/profile-changes'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { CloudEntityType, ProjectWorkspace } from '@shared/workspace/types'
 import { shallowRef } from 'vue'
@@ -106,10 +106,7 @@ export function createCharacters(core: StoreCore, unread: ImageUnread) {
     if (!profile && projectId) persistence.queueExplicitCloudDelete(projectId, 'visual_style_profile', projectId)
     const unfiled = unfiledStyles.value.get(projectId)
     const next = profile && unfiled ? { characterCanvasStyle: { ...unfiled }, ...profile } : profile
-    changeProject(projectId, (held) => ({
-      ...held,
-      visualStyleProfile: next && withFormerStyle(held.visualStyleProfile, next),
-    }))
+    changeProject(projectId, (held) => ({ ...held, visualStyleProfile: replaceStyle(held.visualStyleProfile, next) }))
     if (profile) keepUnfiled(projectId)
   }
 

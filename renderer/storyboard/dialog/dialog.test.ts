@@ -211,6 +211,13 @@ test('before a batch begins, its author reads which storyboards it makes anew, a
   expect(range.episodes.value).toMatchObject([{ id: first }])
   range.skipped.value = [OF_EQUAL_ORDER, OF_OTHER_SETTINGS]
   expect([episode.value, range.targetIds()]).toEqual(['所选分集都不用重做', []])
+
+  // What is planned but not written is not ordered, so it is not named.
+  await store.ensureChapterBodyLoaded(second!)
+  store.updateChapterContent('', second)
+  range.requestedTaskCount.value = 2
+  range.skipped.value = []
+  expect(episode.value).toBe(`“${store.chapters[0]?.title}”`)
 })
 
 test('whose script has changed in one speech alone need not buy the whole storyboard', async () => {

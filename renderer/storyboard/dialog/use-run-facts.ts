@@ -20,17 +20,18 @@ import type { ConfigDialog } from './use-config-dialog'
 export function useRunFacts({ mode, isAutomatic, engine, range, choices, findReplaced }: ConfigDialog) {
   const store = useAppStore()
 
+  /** The run passes over blank ones. */
+  const written = computed(() => range.episodes.value.filter(({ id }) => store.getChapterWordCount(id) > 0))
   const episode = computed(() => {
-    const { requested, episodes, made } = range
-    if (episodes.value.length > 0) return nameEpisodes(requested.value, episodes.value)
-    return made.value.length > 0 ? '所选分集都不用重做' : '还没有选择分集'
+    if (written.value.length > 0) return nameEpisodes(range.requested.value, written.value)
+    return range.made.value.length > 0 ? '所选分集都不用重做' : '所选分集还没有正文'
   })
 
   const charactersOf = computed(
     () => new Map([...range.texts.value].map(([id, text]) => [id, countScreenplayDialogue(text)])),
   )
   const dialogue = computed(() => {
-    const spoken = range.episodes.value.flatMap(({ id }) => charactersOf.value.get(id) ?? [])
+    const spoken = written.value.flatMap(({ id }) => charactersOf.value.get(id) ?? [])
     if (spoken.length === 0) return ''
     const characters = spoken.reduce((sum, count) => sum + count, 0)
     const isOne = spoken.length < 2
@@ -62,7 +63,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
     if (mode.value === 'director') return { text: '新稿会覆盖所选分集的正文，原稿存入历史版本。', replaces: true }
     if (range.targetMode.value === 'batch') {
       const text = '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。'
-      const heldCount = range.episodes.value.filter(({ id }) => findReplaced(id)).length
+      const heldCount = written.value.filter(({ id }) => findReplaced(id)).length
       const isMended = isAutomatic.value && range.skipped.value.includes(OF_EQUAL_ORDER)
       const parts = isMended ? '，设置和画风没变、剧本只改了几处的只重修那几段' : ''
       return heldCount > 0

@@ -16,8 +16,8 @@ export function takeRecords(list: unknown, count: number, limits: Record<string,
     })
 }
 
-/** The last exchange is what "change the second point" mostly refers to. */
-const LAST_EXCHANGE_LENGTH = 6000
+/** What the author has pasted may be taken in by parts: “继续”. */
+const LONGEST_OWN_MESSAGE = 16_000
 const TALK_LENGTH = 8000
 const LEAST_MESSAGE_LENGTH = 600
 
@@ -26,8 +26,9 @@ export function formatTalk(messages: unknown): string {
   let room = TALK_LENGTH
   const newestFirst = recordList(messages)
     .reverse()
-    .flatMap((message, at) => {
-      const content = at < 2 ? LAST_EXCHANGE_LENGTH : Math.max(LEAST_MESSAGE_LENGTH, room)
+    .flatMap((message) => {
+      const isPasted = message.role === 'user' && room >= 0
+      const content = isPasted ? LONGEST_OWN_MESSAGE : Math.max(LEAST_MESSAGE_LENGTH, room)
       const told = takeRecords([message], 1, { content })
       room -= Math.min(content, textOf(message.content).length)
       return told

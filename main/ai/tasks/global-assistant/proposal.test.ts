@@ -74,3 +74,16 @@ test('who chooses between proposals after a question about them gets the one he 
   const { user } = handler.buildPrompt({ ...INPUT, context: { recentMessages, userPrompt: '第二个好，用它' } })
   expect(user).toContain('第二个：烧船。')
 })
+
+test('a long text that is taken in by parts is there whole for the next part', () => {
+  const pasted = { role: 'user', content: `${'灯'.repeat(9000)}最后一盏。` }
+  const part = [
+    { role: 'assistant', content: '录'.repeat(2000) },
+    { role: 'user', content: '继续' },
+  ]
+  const { user } = handler.buildPrompt({
+    ...INPUT,
+    context: { recentMessages: [pasted, ...part, part[0]!], userPrompt: '继续' },
+  })
+  expect(user).toContain('最后一盏。')
+})
