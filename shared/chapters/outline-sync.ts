@@ -4,7 +4,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { formatNumberLike } from '@shared/text/unit-numbers'
-import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
+import { normalizeLookupKey, readUnitTitle, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
@@ -89,14 +89,20 @@ export function withValuesOfItems(
     const [before, item] = [former, items].map((outlineItems) => bookOf({ chapters, outlineItems }).itemOf(chapter))
     if (!before || !item || item === before) return chapter
     const isWritten = hasWrittenContent(chapter, context)
+    const number = unitNumberOf(chapter.title)
+    // Behind an inserted chapter, the text counts one more than the plan.
+    const valueIn = (source: OutlineItem, field: (typeof FROM_ITEM)[number]) =>
+      field === 'title' && number && number !== unitNumberOf(before.title)
+        ? withNumber(source.title, number)
+        : source[field]
     const followed = FROM_ITEM.filter(
       (field) =>
-        item[field] !== before[field] &&
-        chapter[field] === before[field] &&
+        valueIn(item, field) !== valueIn(before, field) &&
+        chapter[field] === valueIn(before, field) &&
         (!isWritten || (field === 'summary' && !storedMark(chapter.summarySource))),
     )
     return followed.length > 0
-      ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, item[field]])) }
+      ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, valueIn(item, field)])) }
       : chapter
   })
 }
