@@ -75,13 +75,13 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
 
 const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
 
-/** Whether a title has got another number alone, under which the chapter stands right among the others of its volume. */
+/** Whether its item has got another number alone, under which the chapter stands right among the others of its volume. */
 function makesRoom(chapter: ChapterRecord, { title }: OutlineItem, chapters: readonly ChapterRecord[]): boolean {
   const number = unitNumberOf(title) ?? 0
-  const own = chapters.filter(({ volumeId }) => volumeId === chapter.volumeId)
+  const own = chapters.filter((each) => each === chapter || (each.volumeId === chapter.volumeId && numberOf(each)))
   const isRight = (other: ChapterRecord, at: number) =>
-    !numberOf(other) || Math.sign(numberOf(other)! - number) === Math.sign(at - own.indexOf(chapter))
-  return withNumber(chapter.title, number) === title && own.every((other, at) => other === chapter || isRight(other, at))
+    other === chapter || Math.sign(numberOf(other)! - number) === Math.sign(at - own.indexOf(chapter))
+  return withNumber(chapter.title, number) === title && own.every(isRight)
 }
 
 /**

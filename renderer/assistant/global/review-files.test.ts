@@ -345,7 +345,9 @@ test.each(['novel', 'short-drama'] as const)(
     let proposal = normalizeGlobalAssistantProposal({ outlineCreates })
     for (const name of ['归航', '潮落', '夜航']) {
       const files = buildReviewFiles(store, proposal, {}).filter(({ title }) => title.includes(name))
-      expect(files.map(({ texts }) => texts.volume)).toEqual(Array(2).fill(outlineCreates[2 * names.indexOf(name)]!.volume))
+      expect(files.map(({ texts }) => texts.volume)).toEqual(
+        Array(2).fill(outlineCreates[2 * names.indexOf(name)]!.volume),
+      )
       writeBack(store, files, {})
       proposal = withoutFiles(proposal!, files)
     }
