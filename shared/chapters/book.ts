@@ -109,7 +109,9 @@ export function bookOf({ chapters, outlineItems }: Book) {
         const tellers = tellersOf(item.id)
         const own = unitNumbers(tellers)
         // Whoever has numbered the rest of his plan anew has counted the inserted ones already.
-        const counted = first >= planned ? Math.max(first + Math.min(0, present - planned), present + 1) : first
+        // One that was put off still bears a number that the text has given to another.
+        const isNext = first >= planned || (taken.has(first) && own.length === 0)
+        const counted = isNext ? Math.max(first + Math.min(0, present - planned), present + 1) : first
         // Of a range, the first chapters may not be there yet.
         let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
         const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)
