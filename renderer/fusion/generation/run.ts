@@ -10,7 +10,7 @@ import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { pickFields } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
-import { asInProject, withFormalTexts } from '../formal-texts'
+import { asInProject, placesInBook, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
 import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { storyAround } from './story-around'
@@ -92,7 +92,12 @@ export function beginFusionRun() {
     /** Again before each group of a long range: the author may have written it meanwhile. */
     takeOver: () => studio.takeOver(projectId),
     asInProject: (slot: FusionEpisodeSlot) => asInProject(store, slot, projectId),
-    episodesOfPlan: (start: number, end: number) => episodesOfPlan(store, projectId, start, end),
+    /** As the book has them: each script takes up the one before. */
+    episodesOfPlan(start: number, end: number): FusionEpisodeSlot[] {
+      const planned = episodesOfPlan(store, projectId, start, end)
+      const places = placesInBook(store.getProjectWorkspace(projectId), board())
+      return places.flatMap(({ slot }) => (slot && planned.includes(slot) ? slot : []))
+    },
     /** What the project says of these episodes, beside the board that is told. */
     ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({
       ...projectRules(store, board(), projectId),
