@@ -1,6 +1,7 @@
 // A proposal as the author reviews it, one file per item, and the writing back of those that were accepted.
 
 import type { AppStore } from '@renderer/store'
+import { highestFirst } from '@shared/ai/context-budget'
 import { hasCutMark, withCutPart } from '@shared/assistant/cut-mark'
 import { extractEpisodeKey, isNumberedAnew } from '@shared/assistant/episode-key'
 import { hasProposalContent } from '@shared/assistant/proposals'
@@ -72,7 +73,8 @@ const idOf = (list: ProposalList, item: object) => `${list.key}-${stableStringif
 const escapeDiffPath = (path: string) => path.replace(/\s+/g, '_').replaceAll('\\', '/')
 
 function labeledText({ labels }: Category, texts: FieldTexts): string {
-  return writeLabeledText(Object.entries(labels).map(([name, label]) => [label, texts[name] ?? '']))
+  const shown = Object.entries(labels).filter(([name]) => name !== 'toldBy' || texts.toldBy)
+  return writeLabeledText(shown.map(([name, label]) => [label, texts[name] ?? '']))
 }
 
 const nameIn = (texts: FieldTexts) => texts.title ?? texts.name
@@ -181,7 +183,7 @@ function toFile(
     texts = withCutParts(withKeptName(given, target, list.retitles ? '' : title), old)
     texts = withHeldTags(texts, old, does === 'upsert')
     // What the model has only repeated changes nothing.
-    texts = Object.fromEntries(Object.entries(texts).filter(([field, text]) => text !== known[field]))
+    texts = Object.fromEntries(Object.entries(texts).filter(([field, text]) => field !== 'toldBy' && text !== known[field]))
     texts = withPresentNumber(texts, known, target)
   }
   const folder = target?.place ?? texts.matchVolume ?? texts.volume
@@ -275,7 +277,7 @@ export function rebasedDraft({ newText, list }: ProposalDiffFile, { base, text }
 function readBack({ list: { category }, action, texts, target }: ProposalDiffFile, edited: string): FieldTexts {
   const fields = parseLabeledText(edited, Object.values(category.labels))
   const old = textsOf(target?.record)
-  const read: FieldTexts = { reason: texts.reason, toldBy: texts.toldBy }
+  const read: FieldTexts = { reason: texts.reason }
   for (const [name, label] of Object.entries(category.labels)) {
     const { [name]: held = '' } = old
     const text = fields.get(label)?.trim() ?? ''
@@ -287,6 +289,7 @@ function readBack({ list: { category }, action, texts, target }: ProposalDiffFil
   const [key, proposed] = [read.title, texts.title].map(extractEpisodeKey)
   const isMoved = action === 'create' && key?.startsWith('episode:') && key !== proposed
   if (isMoved && read.volume === texts.volume) delete read.volume
+  if (isNumberedAnew({ ...read, matchTitle: texts.title }) && read.toldBy === texts.toldBy) delete read.toldBy
   return read
 }
 
@@ -311,7 +314,11 @@ function writeCategory(store: AppStore, category: Category, writes: readonly Wri
     if (file.action === 'delete') category.remove?.(store, file.target.id)
     else category.update?.(store, file.target.id, texts)
   }
-  const created = writes.filter(({ file }) => !file.target)
+  // A new one may give the chapters that tell the others new titles.
+  const created = highestFirst(
+    writes.filter(({ file }) => !file.target),
+    ({ texts }) => Number(!!texts.toldBy),
+  )
   const earlier = new Set(category.targets(store).map(({ id }) => id))
   const isOfProposal = (id: string) => !earlier.has(id)
   for (const { texts } of category.listsNewFirst ? created.toReversed() : created)
