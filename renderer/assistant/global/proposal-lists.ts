@@ -253,10 +253,11 @@ function findPlanned<Item extends { title: string }>(
   return findOutlineByTitle(isEpisode ? items : items.filter(isInVolume), title)
 }
 
-/** A new item comes under the title of the chapter that tells it, so that this finds it. */
+/** A new item comes under the title and in the volume of the chapter that tells it, so that this finds it. */
 export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarget, conflict, summary }: FieldTexts) {
   const teller = store.chapters.find((chapter) => chapter.title === toldBy)
-  return { title: teller?.title ?? title, volumeId: volumeNamed(store, volume)?.id, wordTarget, conflict, summary }
+  const volumeId = teller?.volumeId ?? volumeNamed(store, volume)?.id
+  return { title: teller?.title ?? title, volumeId, wordTarget, conflict, summary }
 }
 
 /** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
@@ -270,22 +271,30 @@ function newVolumeFinder(store: AppStore) {
 
 function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void {
   const volumeId = volumeToWriteIn(store, texts.volume)
-  const fields = { ...outlineFields(store, texts), volumeId, status: 'planned' as const }
+  const fields = { ...outlineFields(store, texts), status: 'planned' as const }
   const { title = '' } = texts
   const ofProposal = store.outlineItems.filter(({ id }) => isOfProposal(id))
   const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
   else {
-    const id = store.createOutlineItem({ ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
+    const place = volumeId ?? newVolumeFinder(store)(title)?.id
+    const id = store.createOutlineItem({ ...fields, volumeId: texts.toldBy ? fields.volumeId : place })
     const number = unitNumberOf(fields.title ?? '')
-    if (number && fields.title !== title) store.updateOutlineItem(id, { title: withNumber(title, number) })
+    if (number && texts.toldBy) store.updateOutlineItem(id, { title: withNumber(title, number), volumeId: place })
   }
 }
 
 const outline: Category = {
   name: '大纲',
-  labels: { title: '标题', toldBy: '对应正文', volume: '所属', wordTarget: '目标字数', conflict: '冲突', summary: '摘要' },
+  labels: {
+    title: '标题',
+    toldBy: '对应正文',
+    volume: '所属',
+    wordTarget: '目标字数',
+    conflict: '冲突',
+    summary: '摘要',
+  },
   required: ['title', 'summary'],
   placeholder: '选择要更新的大纲节点',
   targets: outlineTargets,

@@ -3,11 +3,21 @@ import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
 import { normalizeGlobalAssistantProposal, takeInProposal } from '@shared/assistant/proposals'
+import { bookOf } from '@shared/chapters/book'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
 import { keepReplaced, keptTexts } from './replaced-texts'
-import { buildReviewFiles, findLosses, findNeeded, rebasedDraft, withoutFiles, writeBack } from './review-files'
+import {
+  buildReviewFiles,
+  findLosses,
+  findNeeded,
+  findNewItems,
+  rebasedDraft,
+  withoutFiles,
+  withTellers,
+  writeBack,
+} from './review-files'
 
 useFakeClock()
 
@@ -316,6 +326,38 @@ test('a plan in two volumes brings both into a work that has but its first', asy
   )
   await settle()
 })
+
+test.each(['章', '集'])(
+  'texts without a plan go along with theirs into its volumes, the second one first: 第1%s',
+  async (unit) => {
+    const [projectKind, volume] = unit === '章' ? (['novel', '卷'] as const) : (['short-drama', '组'] as const)
+    const chapters = [1, 2, 3, 4].map((number) =>
+      aChapter({ id: `c${number}`, title: `第${number}${unit}：旧${number}`, content: '<p>灯灭了。</p>' }),
+    )
+    const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind })] }))
+    const outlineCreates = [1, 2, 3, 4].map((number) => ({
+      ...{ title: `第${number}${unit}：新${number}`, summary: `事${number}` },
+      volume: number < 3 ? `第一${volume}：夜航` : `第二${volume}：归航`,
+    }))
+    const proposal = withTellers(store, normalizeGlobalAssistantProposal({ outlineCreates })!)
+    for (const name of ['归航', '夜航']) {
+      const files = buildReviewFiles(store, proposal, {}).filter(({ texts }) => texts.volume?.includes(name))
+      expect(store.episodesMovedBy(findNewItems(store, files, {}))).toEqual([])
+      writeBack(store, files, {})
+    }
+    const inVolumes = store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.chapters.flatMap((chapter) =>
+        chapter.volumeId === id ? `${chapter.title} ${bookOf(store).itemOf(chapter)?.summary}` : [],
+      ),
+    ])
+    expect(inVolumes).toEqual([
+      ['夜航', `第1${unit}：旧1 事1`, `第2${unit}：旧2 事2`],
+      ['归航', `第3${unit}：旧3 事3`, `第4${unit}：旧4 事4`],
+    ])
+    await settle()
+  },
+)
 
 test('of several items with one title, the one of the named volume is updated, and a new one replaces no other', async () => {
   const { store } = await startStore()

@@ -183,7 +183,9 @@ function toFile(
     texts = withCutParts(withKeptName(given, target, list.retitles ? '' : title), old)
     texts = withHeldTags(texts, old, does === 'upsert')
     // What the model has only repeated changes nothing.
-    texts = Object.fromEntries(Object.entries(texts).filter(([field, text]) => field !== 'toldBy' && text !== known[field]))
+    texts = Object.fromEntries(
+      Object.entries(texts).filter(([field, text]) => field !== 'toldBy' && text !== known[field]),
+    )
     texts = withPresentNumber(texts, known, target)
   }
   const folder = target?.place ?? texts.matchVolume ?? texts.volume
@@ -216,18 +218,20 @@ function renumberedIds(proposal: GlobalAssistantProposal, category: Category, ta
 
 /**
  * As in a file, a plan that the author pastes is that of the texts without one, by their numbers, and so is any that counts as
- * all of them do, whatever it calls them. What he takes over of it later still is.
+ * all of them do, whatever it calls them. What he takes over of it later still is. Else the same title says so.
  */
 export function withTellers(store: AppStore, proposal: GlobalAssistantProposal): GlobalAssistantProposal {
+  if (!countsThrough(store.chapters)) return proposal
   const numberIn = (item: object) => unitNumberOf(textsOf(item).title ?? '')
   const planned = new Set(proposal.outlineCreates.map(numberIn))
-  if (planned.size < 2 || !countsThrough(store.chapters)) return proposal
   const texts = bookOf(store).unplannedChapters().filter(numberOf)
-  const told = new Map(texts.filter((text) => planned.has(numberOf(text))).map((text) => [numberOf(text), text.id]))
-  const isWhole = store.outlineItems.length === 0 && told.size === texts.length
-  const isPasted = told.size > 1 && proposal.outlineCreates.every((item) => item.isPasted)
-  if (!isWhole && !isPasted) return proposal
-  const outlineCreates = proposal.outlineCreates.map((item) => ({ toldBy: told.get(numberIn(item)), ...item }))
+  const told = new Map(texts.filter((text) => planned.has(numberOf(text))).map((text) => [numberOf(text), text]))
+  const isWhole = planned.size > 1 && store.outlineItems.length === 0 && told.size === texts.length
+  const isTheirs = isWhole || (told.size > 1 && proposal.outlineCreates.every((item) => item.isPasted))
+  const outlineCreates = proposal.outlineCreates.map((item) => {
+    const teller = told.get(numberIn(item))
+    return teller && (isTheirs || teller.title === item.title) ? { toldBy: teller.id, ...item } : item
+  })
   return { ...proposal, outlineCreates }
 }
 

@@ -40,7 +40,11 @@ async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<ob
         episodes: numbers.map(outline),
         episode: outline(Number(episodeNumber)),
         continuityLedger: '账本',
-        script: { screenplay: `第${episodeNumber}集正文`, episodeNumber: 1, continuityLedger: `第${episodeNumber}集之后` },
+        script: {
+          screenplay: `第${episodeNumber}集正文`,
+          episodeNumber: 1,
+          continuityLedger: `第${episodeNumber}集之后`,
+        },
       }
       return { success: true, result, meta: normalizeAiRun({ id: 'run' }), ...(await answer(payload)) }
     },
