@@ -3,6 +3,7 @@ import { aChapter, aPayload } from '@shared/testing/builders'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
+import { openCanvas } from './harness/canvas'
 import { manuscript, openChapter, readyToWrite } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
 import { aDrama } from './harness/review'
@@ -27,7 +28,7 @@ function segment(video: number, words: string): string {
 }
 const storyboard = (...segments: string[]) => ['# 自动分镜', ...segments, '## 自检', '- 已核对'].join('\n')
 
-test('what is ordered for a filmed episode whose script loses a scene, corrects a speech and gets a scene', async () => {
+async function openEpisodes() {
   const chapters = [
     aChapter({ id: 'c1', title: '第1集：夜航', content: '' }),
     aChapter({ id: 'c2', title: '第2集：空白', content: '' }),
@@ -35,12 +36,13 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
   const studio = await openStudio({ workspace: aPayload({ chapters }, { projects: [aDrama()] }) })
   const { page, cloud } = studio
   const ordered = () => cloud.requestsTo(({ taskType }) => taskType === SPLIT).length
-  const clips = () => {
-    const [row] = studio.query<{ content: string }>('SELECT content FROM chapter_parallel_documents')
+  const clips = (chapterId = 'c1') => {
+    const sql = 'SELECT content FROM chapter_parallel_documents WHERE chapter_id = ?'
+    const [row] = studio.query<{ content: string }>(sql, chapterId)
     return parseStoryboardVideos(getScriptSplitTextFromEditorContent(row?.content)).videos.map(({ prompt }) => prompt)
   }
-  async function write(...lines: string[]): Promise<void> {
-    await page.getByRole('treeitem', { name: /^第1集/ }).click()
+  async function writeIn(episode: RegExp, ...lines: string[]): Promise<void> {
+    await page.getByRole('treeitem', { name: episode }).click()
     await readyToWrite(studio)
     await manuscript(studio).press('Control+a')
     await page.keyboard.insertText(lines.join('\n'))
@@ -56,6 +58,11 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
     await shown(page, outcome)
   }
   await openChapter(studio, 'c1')
+  return { studio, page, cloud, ordered, clips, writeIn, write: writeIn.bind(undefined, /^第1集/), split }
+}
+
+test('what is ordered for a filmed episode whose script loses a scene, corrects a speech and gets a scene', async () => {
+  const { studio, page, cloud, ordered, clips, write, split } = await openEpisodes()
   const script = PLACES.slice(0, 3).map(scene)
   await write(...script.flat())
   const said = PLACES.slice(0, 3).flatMap((place) => [`${place}里有人。`, `离开${place}。`])
@@ -101,5 +108,62 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
   await split('批量拆分完成：成功 1 集，跳过 1 集。')
   expect(clips()).toHaveLength(6)
   expect(clips().slice(0, 4)).toEqual(kept)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a filmed scene that is cut out and pasted into another episode has its clip on the canvas of both', async () => {
+  const { studio, page, cloud, clips, write, writeIn, split } = await openEpisodes()
+  const script = PLACES.slice(0, 3).map(scene)
+  const boardOf = (...scenes: string[][]) => {
+    const said = scenes.flat().flatMap((line) => line.split('：')[1] ?? [])
+    return storyboard(...said.map((words, at) => segment(at + 1, words)))
+  }
+  await write(...script.flat())
+  cloud.queueReply(SPLIT, boardOf(...script))
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  const before = clips()
+  const canvas = await openCanvas(studio)
+  await button(page, '注入画布').press('Enter')
+  const film = canvas.locator('[data-card]')
+  const unmade = () => film.filter({ hasText: '还没有视频' }).locator('b').allInnerTexts()
+  for (const video of [3, 5]) {
+    await film
+      .filter({ hasText: `视频 ${video} · ` })
+      .locator('.open')
+      .click()
+    await canvas.getByRole('button', { name: '生成', exact: true }).click()
+    await expect.poll(unmade).not.toContain(`视频 ${video} · 第${video}扇门`)
+    await canvas.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+  }
+  async function openBoard(episode: RegExp): Promise<void> {
+    await page.getByRole('treeitem', { name: episode }).click()
+    await readyToWrite(studio)
+    await button(page, '本集制作').press('Enter')
+  }
+  async function move(left: string[][], ...moved: string[][]): Promise<void> {
+    await write(...left.flat())
+    await writeIn(/^第2集/, ...moved.flat())
+    await page.getByRole('treeitem', { name: /^第1集/ }).click()
+    cloud.queueReply(SPLIT, boardOf(...moved))
+    await split('批量拆分完成：成功 1 集。')
+    expect(clips()).toEqual(before)
+  }
+
+  await move(script.slice(0, 2), script[2]!)
+  expect(clips('c2')).toEqual(before.slice(4))
+  await openBoard(/^第2集/)
+  await canvas.getByText('这一集还没有卡片').waitFor()
+  await button(page, '注入画布').press('Enter')
+  await shown(page, '1 个镜头在别的分集拍过，视频已经带过来，不用再生成')
+  await expect.poll(unmade).toEqual(['视频 2 · 第6扇门'])
+
+  // Another one follows, and this time the canvas has its cards already.
+  await move(script.slice(0, 1), script[2]!, script[1]!)
+  expect(clips('c2')).toEqual([...before.slice(4), ...before.slice(2, 4)])
+  await openBoard(/^第2集/)
+  await expect.poll(unmade).toEqual(['视频 2 · 第6扇门', '视频 4 · 第4扇门'])
+  expect(await film.count()).toBe(4)
+  await openBoard(/^第1集/)
+  await expect.poll(unmade).toEqual([1, 2, 4, 6].map((video) => `视频 ${video} · 第${video}扇门`))
   expect(studio.pageErrors).toEqual([])
 })

@@ -22,6 +22,11 @@ const drama = () =>
     { projects: [aDrama()] },
   )
 
+async function openPlan({ page }: Studio) {
+  await button(page, '返回工作台').click()
+  await choosePanel(page, '集纲')
+}
+
 /** Both have the drama open. */
 async function twoAtWork() {
   const { addStudio } = await openTeam()
@@ -111,4 +116,49 @@ it('who plans an episode anew and who writes it meanwhile both hear that the scr
   const notice = '“第4集：船票”的剧情改过，而正文是按原来的剧情写的'
   await Promise.all([shows(b.page, notice), publishEpisodes(a.page)])
   await Promise.all([shows(a.page, notice), publishEpisodes(b.page)])
+})
+
+it('all see one plot of an episode, whoever has told it, and also once it is written', async () => {
+  const [a, b] = await twoAtWork()
+  const isToldToBoth = async (plot: string) => {
+    for (const studio of [a, b]) {
+      await openPlan(studio)
+      await studio.page.getByRole('option').filter({ hasText: '船票' }).getByText(plot).first().waitFor()
+    }
+  }
+  await write(b, '第4集：船票', '4-1 日 内 船舱')
+  await openPlan(b)
+  await change(b, '船票', '剧情描述', '林晚在船舱里找到船票。')
+  await openPlan(a)
+  await change(a, '船票', '剧情描述', '收信人没有回来。')
+  await openChapter(a, 'c1')
+  await Promise.all([shows(b.page, '本机原来的内容在“同步日志”里'), publishEpisodes(a.page)])
+  await openChapter(b, 'c1')
+  await publishEpisodes(b.page)
+  await isToldToBoth('收信人没有回来。')
+
+  await change(a, '船票', '剧情描述', '船票是假的，船也不开。')
+  await openChapter(a, 'c1')
+  await openChapter(b, 'c1')
+  await Promise.all([shows(b.page, '“第4集：船票”的剧情改过'), publishEpisodes(a.page)])
+  await isToldToBoth('船票是假的，船也不开。')
+})
+
+it('who has decided about a plot in the studio finds no difference among his works', async () => {
+  const [a, b] = await twoAtWork()
+  for (const [studio, plot] of [
+    [b, '乙的船票。'],
+    [a, '收信人没有回来。'],
+  ] as const) {
+    await openPlan(studio)
+    await change(studio, '船票', '剧情描述', plot)
+    await openChapter(studio, 'c4')
+  }
+  await Promise.all([shows(b.page, '在本机和团队版里都有改动'), publishEpisodes(a.page)])
+  await button(b.page, '正文有版本冲突，点此处理').click()
+  await button(b.page, '采用团队云正文').click()
+  await shows(b.page, '已采用团队云正文')
+  await button(b.page, '返回工作台').click()
+  await button(b.page, '返回我的作品').click()
+  await shows(b.page, '团队云正常')
 })

@@ -8,6 +8,7 @@ import { waitFor } from '@tests/waits'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { CanvasCard } from '../board/card'
 import { paramsOf } from '../board/choices'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
 import { BoardStore } from './library/boards'
@@ -165,6 +166,36 @@ test('what a deleted episode has made can be looked at and downloaded from the o
   chapterIds.shift()
   expect(await left()).toEqual([{ kind: 'image', url, label: '第一集 林舟' }])
   expect(Buffer.from(await (await request(url)).arrayBuffer())).toEqual(PNG)
+})
+
+test('the clip of a scene that another episode has now is there as well, unless both have one of the same wording', async () => {
+  const videosOf = (...told: string[]) => told.map((prompt, at) => ({ video: at + 1, prompt, look: prompt && '夜色' }))
+  const context = { videos: videosOf('林舟推门。', '林舟上船。'), segments: [] as unknown[] }
+  const { settings, start } = await startTestHost({ '/api/v2/vq/storyboard-context': () => ({ json: context }) })
+  const { send, open, boardOf } = await start()
+  const filmed = context.videos.map(({ video, prompt }) =>
+    newCard('video', { prompt, model: 'chosen', segment: { documentId: 'd1', video } }),
+  )
+  const save = (chapterId: string, cards: CanvasCard[]) =>
+    send(`/api/vq/boards/${chapterId}`, { ...EMPTY_BOARD, cards }, 'PUT')
+  await save('chapter-1', filmed)
+  const result = { kind: 'video' as const, url: PLAYBACK, mimeType: 'video/mp4', createdAt: '' }
+  const db = new Database(join(settings.libraryDir, 'workflows.db'))
+  for (const { id } of filmed) new BoardStore(db, () => {}).saveOutput('chapter-1', id, { results: [result] })
+  db.close()
+
+  const chapterId = 'chapter-2'
+  await open({ scope: { ...SCOPE, chapterId }, chapterTitle: '第二集' })
+  const storyboard = { videos: videosOf('林舟上船。', '船靠岸。') }
+  const bring = async (): Promise<CanvasCard[]> =>
+    (await send('/api/vq/moved-clips', { chapterId, documentId: 'd2', storyboard })).body as CanvasCard[]
+  expect(await bring()).toEqual([])
+  context.segments = [{ video: 2, people: [], pictures: [], unclear: [], scriptChange: 'gone' }]
+  const moved = await bring()
+  expect(moved).toMatchObject([{ prompt: '林舟上船。', model: 'chosen', segment: { documentId: 'd2', video: 1 } }])
+  expect((await boardOf()).outputs).toEqual({ [moved[0]!.id]: { results: [result] } })
+  await save(chapterId, moved)
+  expect(await bring()).toEqual([])
 })
 
 test('an image whose answer was cut off is found again, also by the next backend and after a broken download', async () => {

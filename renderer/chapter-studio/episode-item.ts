@@ -17,15 +17,21 @@ function itemBehindEpisode(store: AppStore, chapterId: string): OutlineItem | un
 
 /**
  * Hands an edit on to the item, which would else undo it: the target, the group, and the plan of an episode without text. The
- * name of one that is given back goes with `giveBack`.
+ * name of one that is given back goes with `giveBack`. With the `formerPlot` of a script goes its new one.
  */
-export function carryEditToItem(store: AppStore, chapterId: string, item = itemBehindEpisode(store, chapterId)): void {
+export function carryEditToItem(
+  store: AppStore,
+  chapterId: string,
+  item = itemBehindEpisode(store, chapterId),
+  formerPlot?: string,
+): void {
   const episode = store.chapters.find(({ id }) => id === chapterId)
   if (!item || !episode) return
   const { wordTarget, volumeId } = episode
   const isWritten = store.getChapterWordCount(chapterId) > 0
   const title = isWritten || isGivenBack(item, episode) ? item.title : episode.title
-  const summary = isWritten || isPlaceholderSummary(episode.summary) ? item.summary : episode.summary
+  const isKept = (isWritten && item.summary !== formerPlot) || isPlaceholderSummary(episode.summary)
+  const summary = isKept ? item.summary : episode.summary
   const carried = { ...item, title, summary, wordTarget, volumeId }
   if (!isSameValue(carried, item)) store.updateOutlineItem(item.id, { title, summary, wordTarget, volumeId })
 }

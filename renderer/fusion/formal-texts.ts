@@ -5,10 +5,10 @@ import { type Book, bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
 import { ownNameOf } from '@shared/chapters/reimport'
-import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, renamer, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { asidesOf } from '@shared/episodes/asides'
-import { renamedIn } from '@shared/episodes/name-index'
+import { renamedCast, renamedIn } from '@shared/episodes/name-index'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
@@ -57,7 +57,10 @@ const WRITTEN_THERE: FusionScriptDraft = {
   status: 'confirmed',
 }
 
-/** A script whose chapter was deleted is nobody's text any more, and a chapter with text needs none of the board's. */
+/**
+ * A script whose chapter was deleted is nobody's text any more, and a chapter with text needs none of the board's. One that
+ * waits to be written there calls everybody as he is called by now.
+ */
 export function asInProject(
   store: AppStore,
   slot: FusionEpisodeSlot,
@@ -69,8 +72,11 @@ export function asInProject(
   if (scriptDraft?.status === 'confirmed') {
     return chapter ? present : { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
   }
-  const isWrittenThere =
-    scriptDraft?.status !== 'candidate' && chapter && store.getChapterWordCount(chapter.id, projectId) > 0
+  if (scriptDraft?.status === 'candidate') {
+    const screenplay = renamer(renamedCast(store.getProjectWorkspace(projectId).characters))(scriptDraft.screenplay)
+    return { ...present, scriptDraft: { ...scriptDraft, screenplay } }
+  }
+  const isWrittenThere = chapter && store.getChapterWordCount(chapter.id, projectId) > 0
   if (!isWrittenThere) return present
   return { ...present, scriptDraft: { ...WRITTEN_THERE, ...scriptDraft, continuityLedger: '', status: 'confirmed' } }
 }

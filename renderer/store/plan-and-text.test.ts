@@ -5,6 +5,7 @@ import { buildReviewFiles, findNewItems, writeBack } from '@renderer/assistant/g
 import { startStore } from '@renderer/testing/store-fixture'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import { bookOf } from '@shared/chapters/book'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { readOutline } from '@shared/transfer/outline-units'
@@ -273,6 +274,22 @@ test('a pasted outline brings its conflicts, and keeps the lengths', async () =>
   const pasted = pastedEpisodes(text, store.currentProject!)
   writeBack(store, buildReviewFiles(store, buildRawEpisodeOutlineProposal(pasted, store.outlineItems), {}), {})
   expect(store.outlineItems[0]).toMatchObject({ title: '第1集：退婚', conflict: '沈念当众退婚', wordTarget: '1500' })
+})
+
+test('a written episode has the plot that its node is given, whatever was told of it before', async () => {
+  const store = await aBook('short-drama', 2)
+  const ofText = { summary: '二叔签收了遗嘱。', summarySource: sourceMarkOf('二叔签收。') }
+  store.updateChapter('c2', ofText)
+  store.updateOutlineItem('i2', { summary: ofText.summary })
+  expect(store.chapters[1]).toMatchObject(ofText)
+  store.updateOutlineItem('i1', { summary: '只有二叔送葬。' })
+  store.updateOutlineItem('i2', { summary: '签收人是顾南枝。' })
+  expect(store.chapters.map(({ summary }) => summary).slice(0, 2)).toEqual(['只有二叔送葬。', '签收人是顾南枝。'])
+  expect(store.chapters[1]!.summarySource).toBeUndefined()
+  const file = readOutline('第1集 葬礼\n全镇都没有来。', 'short-drama')
+  const project = { projectKind: 'short-drama', projectTitle: '' } as const
+  await store.importModuleData('outline', buildOutlineTextImportPayload(project, 'a.txt', file), 'overwrite')
+  expect(store.chapters[0]).toMatchObject({ summary: '全镇都没有来。', content: TEXT })
 })
 
 test('the new episodes of a file are as long as the others', async () => {

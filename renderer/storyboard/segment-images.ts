@@ -38,6 +38,21 @@ export function carrySegmentImages(
   store.updateChapter(chapterId, { assetAssociationOverrides }, { projectId })
 }
 
+type Place = Pick<ChapterParallelDocument, 'id' | 'chapterId'>
+
+/** The pictures chosen for segments go along to another document that has these, too. */
+export function copySegmentImages(store: AppStore, projectId: string, from: Place, to: Place): void {
+  const [source, target] = [from, to].map(({ chapterId }) =>
+    store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === chapterId),
+  )
+  const chosen = source?.assetAssociationOverrides.imageOverrides?.filter(({ documentId }) => documentId === from.id)
+  if (!target || !chosen?.length) return
+  const choices = target.assetAssociationOverrides.imageOverrides ?? []
+  const imageOverrides = [...choices, ...chosen.map((choice) => ({ ...choice, documentId: to.id }))]
+  const assetAssociationOverrides = { ...target.assetAssociationOverrides, imageOverrides }
+  store.updateChapter(target.id, { assetAssociationOverrides }, { projectId })
+}
+
 /** What the author has made of a document lives on beside the text that takes its place, with the pictures chosen for it. */
 export function keepCopy(
   store: AppStore,
@@ -46,11 +61,5 @@ export function keepCopy(
   copy: ChapterParallelDocument,
 ) {
   store.upsertChapterParallelDocument(projectId, copy)
-  const chapter = store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === copied.chapterId)
-  const choices = chapter?.assetAssociationOverrides.imageOverrides ?? []
-  const own = choices.filter(({ documentId }) => documentId === copied.id)
-  if (!chapter || own.length === 0) return
-  const imageOverrides = [...choices, ...own.map((choice) => ({ ...choice, documentId: copy.id }))]
-  const assetAssociationOverrides = { ...chapter.assetAssociationOverrides, imageOverrides }
-  store.updateChapter(chapter.id, { assetAssociationOverrides }, { projectId })
+  copySegmentImages(store, projectId, copied, copy)
 }

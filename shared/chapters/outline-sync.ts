@@ -4,7 +4,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { formatNumberLike } from '@shared/text/unit-numbers'
-import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
+import { normalizeLookupKey, readUnitTitle, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
@@ -77,7 +77,7 @@ const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
 
 /**
  * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the plot that nobody has
- * replaced by what its text tells. In a short drama the chapter is the item's anyway.
+ * replaced by what its text tells.
  */
 export function withValuesOfItems(
   chapters: readonly ChapterRecord[],
@@ -89,23 +89,30 @@ export function withValuesOfItems(
     const [before, item] = [former, items].map((outlineItems) => bookOf({ chapters, outlineItems }).itemOf(chapter))
     if (!before || !item || item === before) return chapter
     const isWritten = hasWrittenContent(chapter, context)
+    const number = unitNumberOf(chapter.title)
+    // Behind an inserted chapter, the text counts one more than the plan.
+    const valueIn = (source: OutlineItem, field: (typeof FROM_ITEM)[number]) =>
+      field === 'title' && number && number !== unitNumberOf(before.title)
+        ? withNumber(source.title, number)
+        : source[field]
     const followed = FROM_ITEM.filter(
       (field) =>
-        item[field] !== before[field] &&
-        chapter[field] === before[field] &&
+        valueIn(item, field) !== valueIn(before, field) &&
+        chapter[field] === valueIn(before, field) &&
         (!isWritten || (field === 'summary' && !storedMark(chapter.summarySource))),
     )
     return followed.length > 0
-      ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, item[field]])) }
+      ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, valueIn(item, field)])) }
       : chapter
   })
 }
 
-/** Binds the chapter to the item. A written chapter keeps its title and summary. */
+/** Binds the chapter to the item. A written chapter keeps its title, and its summary unless the item `isRetold`. */
 export function mergeOutlineIntoChapter(
   chapter: ChapterRecord,
   item: OutlineItem,
   context: ChapterContext,
+  isRetold = false,
 ): ChapterRecord {
   const title = item.title.trim() || chapter.title
   const summary = item.summary.trim() || chapter.summary
@@ -114,6 +121,7 @@ export function mergeOutlineIntoChapter(
     {
       ...chapter,
       ...(differs && !hasWrittenContent(chapter, context) && { title, summary }),
+      ...(isRetold && summary !== chapter.summary && { summary, summarySource: undefined }),
       outlineItemId: item.id,
       volumeId: item.volumeId,
       wordTarget: item.wordTarget || chapter.wordTarget,
@@ -154,13 +162,18 @@ function findFittingChapter(
 
 type Outline = Pick<ProjectWorkspace, 'chapters' | 'outlineVolumes' | 'outlineItems'>
 
-/** Gives every item its chapter: an existing one where one fits, else a new one. Written text is never touched. */
+/**
+ * Gives every item its chapter: an existing one where one fits, else a new one. Written text is never touched, but a plot
+ * that an item tells otherwise than its `former` self is that of its own episode, too.
+ */
 export function syncOutlineItemsToChapters<Workspace extends Outline>(
   workspace: Workspace,
   items: readonly OutlineItem[],
   context: ChapterContext,
+  former = items,
 ): Workspace {
   if (items.length === 0) return workspace
+  const plots = new Map(former.map(({ id, summary }) => [id, summary]))
   const volumeIds = new Set(workspace.outlineVolumes.map(({ id }) => id))
   const itemIds = new Set(workspace.outlineItems.map(({ id }) => id))
   const free = [...workspace.chapters]
@@ -175,7 +188,9 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
       findFittingChapter(ownerless, item, volumeIds, context)
     if (found) {
       free.splice(free.indexOf(found), 1)
-      chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context)
+      const isOwn = bookOf(workspace).tellersOf(item.id, found.id).length === 0
+      const isRetold = isOwn && (plots.get(item.id) ?? item.summary) !== item.summary
+      chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context, isRetold)
     } else {
       const created = createChapterDraftFromOutlineItem(item, context.projectKind)
       chapters = insertByOutline(chapters, created, workspace.outlineItems)

@@ -7,6 +7,7 @@ import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import { withFormerNames, withNamesInTexts } from '@shared/scenes/former-names'
 import { normalizeSearchValue } from '@shared/text/search'
+import { cachedFor } from '@shared/values'
 import { createNameScanner, type ScannedName, type ScanOptions } from './name-scan'
 import type { AssetKind, EpisodeAssets, NamedAsset, NamedLook } from './types'
 
@@ -81,17 +82,22 @@ export function renamedIn(cards: Nameable): Renamed {
   return latest.renamed
 }
 
-function readRenamed({ characters, sceneFamilies = [], sceneLocations, propItems }: Nameable): Renamed {
+/** Whoever calls 楚云深 now 楚惊澜 has 惊澜 where 云深 stood, unless another one is called 云深. */
+export const renamedCast = cachedFor((characters: readonly Renamable[]): Renamed => {
   const formerNamesOf = tellingFormerNames(characters)
+  const borne = new Set(characters.map(({ name }) => givenNameOf(name)))
   const people = characters.flatMap((one) => {
-    const names = [withoutNote(one.name.trim()), ...formerNamesOf(one)] as const
-    // Whoever calls 楚云深 now 楚惊澜 has 惊澜 where 云深 stood.
-    const [given = '', ...former] = new Set(names.map(givenNameOf))
-    return given ? [names, [given, ...former.filter(Boolean)] as const] : [names]
+    const [name, ...former] = [withoutNote(one.name.trim()), ...formerNamesOf(one)] as const
+    const given = former.map(givenNameOf).filter((short) => short && !borne.has(short))
+    return [[name, ...former] as const, [givenNameOf(name), ...given] as const]
   })
+  return people.filter(([name, former]) => name && former)
+})
+
+function readRenamed({ characters, sceneFamilies = [], sceneLocations, propItems }: Nameable): Renamed {
   const places = [...withFormerNames(sceneFamilies), ...withFormerNames(sceneLocations)]
   const others = [...places, ...propItems].map(({ name, aliases }) => [name, ...aliases] as const)
-  return [...people, ...others].filter(({ length }) => length > 1)
+  return [...renamedCast(characters), ...others.filter(({ length }) => length > 1)]
 }
 
 function idsByName(

@@ -214,7 +214,7 @@ export function mergeOutline(
   const changedItems = outlineItems.filter((item) => !held.outlineItems.includes(item))
   const chapters =
     context.projectKind === 'short-drama'
-      ? syncOutlineItemsToChapters({ outlineVolumes, outlineItems, chapters: held.chapters }, changedItems, context)
+      ? syncOutlineItemsToChapters({ ...held, outlineVolumes, outlineItems }, changedItems, context, held.outlineItems)
           .chapters
       : mergeNovelChapters(held, result, { items: outlineItems, itemOf }, target)
 

@@ -201,19 +201,28 @@ const areTogether = (places: readonly number[]) => places.at(-1)! - places[0]! <
 
 /**
  * A new storyboard of a script that has changed in part, with the former segments wherever the script is as it was: their
- * clips are paid for. With another count ordered, only where it cuts as before. `kept` are their numbers now.
+ * clips are paid for. With another count ordered, only where it cuts as before. Another episode keeps to itself what it tells
+ * by now, `scriptThere`. `kept` are their numbers now, with those that `were` kept of a former one.
  */
 export function withStandingSegments(
   storyboard: string,
-  former: { storyboard: string; script: string; hasOtherCount?: boolean },
+  former: { storyboard: string; script: string; hasOtherCount?: boolean; scriptThere?: string },
   script: string,
+  were: readonly number[] = [],
 ): { storyboard: string; kept: number[] } {
   const before = scriptChangesFor(former.storyboard, former.script, script).segments
+  // Two episodes may have scenes of the same wording. One that stands here as a whole has been joined to this one.
+  const isJoined = before.every(({ isStanding }) => isStanding)
+  const there =
+    former.scriptThere === undefined || isJoined
+      ? []
+      : scriptChangesFor(former.storyboard, former.script, former.scriptThere).segments
+  const isLeft = (at: number) => before[at]!.isStanding && !there[at]?.isStanding
   const now = scriptChangesFor(storyboard, script, script).segments
   const formerBlocks = splitStoryboardVideoBlocks(former.storyboard)
   const blocks = splitStoryboardVideoBlocks(storyboard)
   /** What stands in the place of each new one, and before them all. */
-  const texts = blocks.map(({ block }) => [{ block, isKept: false }])
+  const texts = blocks.map(({ video, block }) => [{ block, isKept: were.includes(video) }])
   const first: (typeof texts)[number] = []
   const all = [...now, ...before]
   const groups: Set<ToldSegment>[] = []
@@ -223,7 +232,7 @@ export function withStandingSegments(
     const [held, places] = [placesIn(before), placesIn(now)]
     const told = held.flatMap((at) => before[at]!.told)
     const isTold = places.every((at) => now[at]!.own.every((line) => told.includes(line)))
-    if (!isTold || !held.every((at) => before[at]!.isStanding)) continue
+    if (!isTold || !held.every(isLeft)) continue
     const standing = held.map((at) => ({ block: formerBlocks[at]!.block, isKept: true }))
     if (held.length === places.length) for (const [at, place] of places.entries()) texts[place] = [standing[at]!]
     else if (former.hasOtherCount) continue

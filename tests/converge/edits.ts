@@ -128,7 +128,7 @@ async function moveChapter(desk: Desk): Promise<void> {
   )
 }
 
-export const plotBy = (author: number) => `作者${author}：`
+const plotBy = (author: number) => `作者${author}：`
 
 /** An episode is planned anew, or one more before it. Until it is written, that is its text. */
 async function plan({ author, random, ledger, ...desk }: Desk): Promise<void> {

@@ -17,7 +17,7 @@ import { Studio, TEST_ACCOUNT } from '../harness/studio'
 import { CloudProcess } from '../harness/team'
 import { launchWeb } from '../harness/web'
 import { createRandom, type Random } from '../torture/random'
-import { change, type Desk, editSomething, hasWork, plotBy, save } from './edits'
+import { change, type Desk, editSomething, hasWork, save } from './edits'
 import { createLedger, type Ledger } from './ledger'
 import { type Machine, openTab } from './machines'
 import { pauseOrResume, resumeAll } from './pauses'
@@ -205,11 +205,7 @@ async function playRound(scene: Scene, works: readonly Work[], name: string, sto
   const holdIn = (texts: string[]) => (value: string) => texts.some((each) => each.includes(value))
   const archive = { holds: holdIn(studios.flatMap(keptTexts)), recalls: holdIn(cloudTexts(cloud)) }
   for (const work of works) {
-    if (work.ownerType === 'team') {
-      const isAt = (studio: Machine) => (plot: string) =>
-        studios.some((each, at) => each.userDataDir === studio.userDataDir && plot.startsWith(plotBy(at)))
-      faults.push(...studios.flatMap((studio) => planFaults(studio, work, isAt(studio))))
-    }
+    if (work.ownerType === 'team') faults.push(...studios.flatMap((studio) => planFaults(studio, work)))
     faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
     faults.push(...(await pictureFaults(studios, work, scene.pictures, scene.ledger)))
   }

@@ -15,8 +15,7 @@ interface Episode {
   place: number | null
 }
 
-/** `isOwn` says which plots this author has planned himself: those stay here. */
-export function planFaults(studio: Machine, { projectId }: Work, isOwn: (plot: string) => boolean): string[] {
+export function planFaults(studio: Machine, { projectId }: Work): string[] {
   const sql = `SELECT chapter.title, chapter.content, chapter.summary, item.summary AS plot, item.sort_order AS place
     FROM chapters AS chapter LEFT JOIN outline_items AS item
       ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
@@ -29,7 +28,7 @@ export function planFaults(studio: Machine, { projectId }: Work, isOwn: (plot: s
     last = Math.max(last, place ?? last)
     return [
       ...(isBehind ? [] : [`${title} stands elsewhere in the plan`]),
-      ...(plot === null || plot === summary || isPlaceholderSummary(summary) || isOwn(plot)
+      ...(plot === null || plot === summary || isPlaceholderSummary(summary)
         ? []
         : [`${title}, published with ${summary}, is planned as ${plot}`]),
       ...(scenes === undefined || scenes === unitNumberOf(title) ? [] : [`${title} has the scenes of ${scenes}`]),

@@ -58,8 +58,6 @@ export class Author {
   readonly summedUp = new Map<string, string>()
   /** The plots that summaries and the story's state tell, by chapter. */
   readonly told = { summaries: new Map<string, string>(), states: new Map<string, string>() }
-  /** All that he has planned or summed up himself. */
-  readonly plots = new Set<string>()
   /** The manuscript as it was last exported. */
   exported: ManuscriptPart[] | undefined
   readonly trail: string[] = []
@@ -115,11 +113,7 @@ export class Author {
   }
   /** The number of a scene begins with that of its episode. */
   typed = (line: string, title: string) => (isScene(line) ? `${numberOf(title) || 1}${line}` : line)
-  plot(): string {
-    const mark = markOf(++this.serial, BRANCHES)
-    this.plots.add(mark)
-    return mark
-  }
+  plot = (): string => markOf(++this.serial, BRANCHES)
   name(): string {
     const serial = ++this.serial
     return names[serial % names.length]! + names[Math.floor(serial / names.length) % names.length]!

@@ -182,8 +182,6 @@ async function importOutline(author: Author, random: Random): Promise<unknown> {
     const title = author.titled(numberOf(file[after]!.title) + 1, author.name())
     file.splice(after + 1, 0, { id: '', title, plot: author.plot() })
   }
-  // Whatever a teammate has planned there, this is his own outline now.
-  for (const { plot } of file) author.plots.add(plot)
 
   const text = file.map(({ title, plot }) => `${title}\n${plot}又回来了。\n`).join('\n')
   const bring = async () => {

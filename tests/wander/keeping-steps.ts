@@ -1,4 +1,5 @@
 // Versions, copies and archives: what comes back is what was there.
+import { carryEditToItem } from '@renderer/chapter-studio/episode-item'
 import { delay } from '@shared/async/waits'
 import type { RequestMember } from '@shared/channels'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -86,8 +87,10 @@ export const KEEPING_STEPS: Steps = {
       const text = linesIn(getPlainTextFromEditorContent(version?.content ?? ''))
       if (!version || !text.length || version.title.includes('去 AI')) return false
       author.keep(id)
+      const former = author.chapter(id).summary
       const restored = await store.restoreChapterVersion(version.id)
       if (!restored.success) throw new Fault('restore', restored.error)
+      carryEditToItem(store, id, undefined, former)
       author.means(id, text)
       // Its summary comes back with it.
       const plot = plotsIn(version.summary).find((each) => author.summedUp.has(each))

@@ -156,9 +156,8 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
         if (looks === MOST_LOOKS) throw new Fault('team-pages', books.join('\n  and\n'))
         await delay(20)
       }
-      for (const [at, { plots }] of [author, mate].entries()) {
-        const isOwn = (plot: string) => plotsIn(plot).every((mark) => plots.has(mark))
-        const misled = planFaults(machines[at]!, work, isOwn)
+      for (const [at, machine] of machines.entries()) {
+        const misled = planFaults(machine, work)
         if (misled.length) throw new Fault('team-plan', [`of the ${at ? 'other' : 'first'}:`, ...misled].join('\n'))
       }
       for (const [at, { store }] of [author, mate].entries()) {

@@ -82,20 +82,22 @@ export class BoardStore {
       .immediate()
   }
 
-  /** What the project's other chapters have left that it has no more. */
-  leftBehind(projectId: string, chapterIds: readonly string[]): CardReference[] {
+  /** Those of all but these chapters, the latest first. */
+  others(projectId: string, chapterIds: readonly string[]): (StoredBoard & NamedRecord)[] {
     return this.#db
-      .prepare<string, { id: string; name: string }>(
-        'SELECT id, name FROM workflows WHERE folder_id = ? ORDER BY updated_at DESC',
-      )
+      .prepare<string, NamedRecord>('SELECT id, name FROM workflows WHERE folder_id = ? ORDER BY updated_at DESC')
       .all(projectId)
       .filter(({ id }) => !chapterIds.includes(id))
-      .flatMap(({ id, name }) => {
-        const { content, outputs } = this.read(id)
-        return [...content.cards, ...content.removed].flatMap((card) =>
-          (outputs[card.id]?.results ?? []).map(({ kind, url }) => ({ kind, url, label: fileNameOf(card, name) })),
-        )
-      })
+      .map((chapter) => ({ ...chapter, ...this.read(chapter.id) }))
+  }
+
+  /** What chapters have made that the project has no more. */
+  leftBehind(projectId: string, chapterIds: readonly string[]): CardReference[] {
+    return this.others(projectId, chapterIds).flatMap(({ name, content, outputs }) =>
+      [...content.cards, ...content.removed].flatMap((card) =>
+        (outputs[card.id]?.results ?? []).map(({ kind, url }) => ({ kind, url, label: fileNameOf(card, name) })),
+      ),
+    )
   }
 
   chapterIds(): string[] {

@@ -9,6 +9,7 @@ import type { Backend } from '../backend'
 import { type Exchange, HttpError, readJson, writeJson } from '../http/exchange'
 import { readCatalog } from '../models'
 import { chat } from './chat'
+import { bringMovedClips } from './moved-clips'
 import type { Route } from './route'
 
 const BOARDS = '/api/vq/boards/'
@@ -135,6 +136,7 @@ export const pageRoutes: readonly Route[] = [
     path: '/api/vq/model-catalog',
     handle: async ({ gateway }, exchange) => writeJson(exchange, await readCatalog(gateway, exchange.hungUp)),
   },
+  { methods: ['POST'], path: '/api/vq/moved-clips', handle: bringMovedClips },
   { methods: ['POST'], path: '/api/vq/prompt', handle: improvePrompt },
   { methods: ['POST'], path: '/api/vq/chat', handle: chat },
   { methods: ['POST'], path: '/api/vq/receive', handle: receiveAgain },

@@ -1,3 +1,4 @@
+import { createGate } from '@shared/async/gate'
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { errorMessage, isSameValue, nowIso } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
@@ -81,6 +82,18 @@ export function createCanvas() {
     chosenId.value = card.id
   }
 
+  const moves = createGate(1)
+  /** What was filmed of segments that are new here, while they were another episode's. Answers how many. */
+  const bringMovedClips = (chapter: string, documentId: string, storyboard: CanvasStoryboardContext) =>
+    moves.run(async () => {
+      const body = { chapterId: chapter, documentId, storyboard }
+      const moved = await askBackend<CanvasCard[]>('/api/vq/moved-clips', { body })
+      if (moved.length === 0) return 0
+      store.edit((content) => ({ ...content, cards: [...content.cards, ...moved] }), { chapter, keep: true })
+      await store.load()
+      return moved.length
+    })
+
   /** The cards of a storyboard show what it says by now, also on a canvas that stays open for days. */
   async function followProject(): Promise<void> {
     await library.loadAssets()
@@ -89,6 +102,7 @@ export function createCanvas() {
     if (!documentId) return
     const path = `/api/vq/storyboard-context?${new URLSearchParams({ documentId })}`
     const storyboard = await askBackend<CanvasStoryboardContext>(path)
+    if (store.isEditable.value) await bringMovedClips(scope!.chapterId, documentId, storyboard)
     // The author has gone to another episode, whose cards have made other things.
     if (store.chapterId.value !== scope?.chapterId) return
     const before = chosen.value
@@ -220,6 +234,7 @@ export function createCanvas() {
     remove,
     removed,
     putBack,
+    bringMovedClips,
     followProject,
     generate,
     improvePrompt,

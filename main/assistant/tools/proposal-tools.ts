@@ -158,7 +158,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
       match_title: matchParameter('该节点现在的标题'),
       title: textParameter('节点标题。'),
       volume: textParameter(
-        '节点所属分卷（短剧为分组）的标题或序号，如“第31卷”。新增时，作者没有指明就留空：有编号的节点接在前一章之后，其余的放进他正在写的那一卷。修改时，只在几卷有同名节点（如“尾声”）时填写，用来指明是哪一个。',
+        '节点所属分卷（短剧为分组）的标题或序号，如“第31卷”；项目里还没有的写全名，如“第二卷：归航”，会随节点一起新建。新增时，作者没有指明就留空：有编号的节点接在前一章之后，其余的放进他正在写的那一卷。修改时，只在几卷有同名节点（如“尾声”）时填写，用来指明是哪一个。',
       ),
       word_target: textParameter('预计字数，如 3000。'),
       conflict: textParameter('核心冲突：谁想要什么，被什么挡住。'),

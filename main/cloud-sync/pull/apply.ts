@@ -1,9 +1,10 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import { readStoredChapterBody } from '@main/workspace/chapters'
+import { readStoredChapter, readStoredChapterBody } from '@main/workspace/chapters'
 import { linkStoredChapters, readStoredPlan } from '@main/workspace/plan-links'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import type { StoredChapter } from '@shared/channels/workspace'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, VolumeTitles } from '@shared/cloud-sync/wire'
@@ -106,7 +107,7 @@ export function applyWorkspaceEntityPatches(
     const written: WorkspaceEntityChange[] = []
     const skipped: WorkspaceCloudEntity[] = []
     const writtenBodies: string[] = []
-    const firstTexts = new Set<string>()
+    const former = new Map<string, StoredChapter>()
     const bringsListed = entities.some(({ entityType, deleted }) => !deleted && LISTED_TYPES.includes(entityType))
     const listed = bringsListed && readListOrder(db, projectId)
     const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
@@ -119,13 +120,12 @@ export function applyWorkspaceEntityPatches(
       entities.map((entity) => cloudEntityToPatch(entity)),
       (change) => {
         const isChapter = change.entityType === 'chapter' && change.op === 'upsert'
-        const body = isChapter ? readStoredChapterBody(db, projectId, change.entityId) : undefined
+        const held = isChapter ? readStoredChapter(db, projectId, change.entityId) : undefined
         if (!writeRecord(db, change)) return void skipped.push(patchToCloudEntity(change))
         written.push(change)
-        if (isChapter && readStoredChapterBody(db, projectId, change.entityId) !== body) {
+        if (held) former.set(change.entityId, held)
+        if (isChapter && readStoredChapterBody(db, projectId, change.entityId) !== held?.content)
           writtenBodies.push(change.entityId)
-          if (!body) firstTexts.add(change.entityId)
-        }
       },
     )
     const ties = written.filter(({ op }) => op === 'delete').flatMap((change) => deleteTiesOf(db, change))
@@ -158,7 +158,7 @@ export function applyWorkspaceEntityPatches(
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...[...deletedItems, ...deleteItems()].map(ofOutline('delete', 'outline_item')),
-      ...(planned ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving, firstTexts) : []).map(
+      ...(planned ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving, former) : []).map(
         ofOutline('upsert', 'outline_item'),
       ),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),

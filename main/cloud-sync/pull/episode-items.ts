@@ -4,6 +4,7 @@ import { cellText, type Row } from '@main/workspace/rows/codec'
 import { workflowDocumentCodec } from '@main/workspace/rows/outline'
 import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import type { StoredChapter } from '@shared/channels/workspace'
 import { bookOf } from '@shared/chapters/book'
 import { retitled } from '@shared/chapters/heading'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
@@ -75,27 +76,23 @@ function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[]
 function plotOf({ summary }: Row, item: Row): Row {
   if (isPlaceholderSummary(summary)) return {}
   const [plot, held] = [cellText(summary), { summary: cellText(item.summary), conflict: cellText(item.conflict) }]
-  const conflict = isOtherPlot(held.summary, plot)
+  const conflict = isOtherPlot(held, { summary })
     ? extractOutlineConflict(plot, 'short-drama')
     : conflictUnder(plot, held, 'short-drama')
   return { summary, conflict }
 }
 
-/** What the team has told of the episode until now. Where its item says the same, nobody has planned it otherwise here. */
-const toldByTeam = (db: SqliteDatabase, projectId: string, entityId: string, { summary }: Row) =>
-  readAgreedPayload(db, { projectId, entityType: 'chapter', entityId }, [{ summary }])
-
 /**
- * Their items take over what has been written into the episodes, and their order. Answers those that have changed. What is
- * planned anew here of a script stays; the first script of an episode brings its plot. Who has deleted the item of a script
- * gets none again unless the script is new here.
+ * Their items take over what has been written into the episodes, and their order. Answers those that have changed. `former` is
+ * what the episodes were: an item that had the same plot has the new one, too. Who has deleted the item of a script gets none
+ * again unless the script is new here.
  */
 export function carryEpisodesToItems(
   db: SqliteDatabase,
   projectId: string,
   chapterIds: readonly string[],
   arriving: ReadonlySet<string>,
-  firstTexts: ReadonlySet<string>,
+  former: ReadonlyMap<string, StoredChapter>,
 ): string[] {
   const carried = chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
@@ -105,16 +102,16 @@ export function carryEpisodesToItems(
     if (!item) return arriving.has(chapterId) || isPlanned(episode) ? makeItem(db, projectId, episode) : []
     const { volume_id, word_target } = episode
     const [planned, title] = [cellText(item.title), cellText(episode.title)]
-    const former = { title: planned, summary: cellText(item.summary) }
-    const told = toldByTeam(db, projectId, chapterId, item)
-    const isUnplanned = arriving.has(itemId) || told?.summary === item.summary
+    const held = former.get(chapterId)
+    const told = readAgreedPayload(db, { projectId, entityType: 'chapter', entityId: chapterId }, [])
     const name = cleanEpisodeTitleBody(planned)
     // The name of a range, which counts as a whole, is not this episode's.
     const isUnnamed = arriving.has(itemId) ? name !== planned : name === cleanEpisodeTitleBody(told?.title)
-    const isTeams = isPlanned(episode) || firstTexts.has(chapterId)
+    const isTeams = isPlanned(episode) || !held?.content
+    const summary = cellText(item.summary)
     const words = {
-      ...retitled(former, isTeams || isUnnamed ? title : followNumber(planned, planned, title)),
-      ...((isTeams || isUnplanned) && plotOf(episode, item)),
+      ...retitled({ title: planned, summary }, isTeams || isUnnamed ? title : followNumber(planned, planned, title)),
+      ...((isTeams || arriving.has(itemId) || held.summary === summary) && plotOf(episode, item)),
     }
     const fields = { volume_id, word_target, ...words }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)

@@ -20,7 +20,6 @@ import {
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
-import { writtenText } from '@shared/stand-ins/texts'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { conflictCopyTitle, humanizedTitle } from '@shared/text/title-marks'
 import { asRecord, asText, type UnknownRecord } from '@shared/values'
@@ -33,7 +32,7 @@ import { readAgreedPayload } from '../state/agreed'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, isUneditedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
-import { CHAPTER_TEXTS, type ChapterText, findReplacedOwnTexts, isOtherPlot } from '../state/own-texts'
+import { CHAPTER_TEXTS, type ChapterText, findReplacedOwnTexts, isOtherPlot, losesOwnPlot } from '../state/own-texts'
 import { readSent } from '../state/sent'
 import { isTeamDrama } from './episode-items'
 import type { MakerOfChapter } from './maker'
@@ -106,15 +105,19 @@ function namedBy(text: ChapterText, payload: unknown) {
 function withSources(chapter: UnknownRecord, sides: readonly UnknownRecord[]): UnknownRecord {
   const side = sides.find(({ humanizedContent }) => humanizedContent && humanizedContent === chapter.humanizedContent)
   const [one, other] = isWritten(chapter) ? sides.filter(isWritten) : []
-  const plot = asText(chapter.summary)
   return {
     ...chapter,
     ...(side && { humanizedFrom: side.humanizedFrom ?? side.content }),
-    ...(one && !other && isOtherPlot(writtenText(asText(one.summary)), plot) && { summarySource: sourceMarkOf(plot) }),
+    ...(one && !other && isOtherPlot(one, chapter) && { summarySource: sourceMarkOf(asText(chapter.summary)) }),
   }
 }
 
-const isReplanned = ({ summary, summarySource }: UnknownRecord) => summarySource === sourceMarkOf(asText(summary))
+/** Whether the plot was changed while somebody wrote the script, or is by now, with the script as it was. */
+function isReplanned(next: UnknownRecord, held: UnknownRecord): boolean {
+  const { summary, summarySource, content } = next
+  if (summarySource) return summarySource === sourceMarkOf(asText(summary)) && summarySource !== held.summarySource
+  return isWritten(next) && content === held.content && isOtherPlot(held, next)
+}
 
 /** In which volume a chapter lies, with its place in the plan. The team's stands, as in the order of the chapters. */
 const isVolume = ({ path: [field = ''] }: ContestedField) => ['volumeId', 'outlineItemId'].includes(field)
@@ -329,6 +332,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
         if (deleted && replaced.length > 0) return void keepAsCopy(entity, local)
         for (const text of deleted ? [] : replaced)
           merge.news.push({ kind: 'superseded', payload: namedBy(text, local.payload), by: maker?.name })
+        if (isCounted && !maker?.isAuthor && losesOwnPlot(db, projectId, entity.entityId, texts))
+          merge.news.push({ kind: 'retold', payload: local.payload, by: maker?.name })
       }
       const isTold =
         ownerType === 'team' && (entityType === 'chapter' || isAutomaticTeamGraphParentEntityType(entityType))
@@ -362,7 +367,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   }
   for (const { entityType, entityId, payload } of merge.incoming) {
     const held = localRecords.get(entityKey({ entityType, entityId }))
-    if (entityType === 'chapter' && held && isReplanned(asRecord(payload)) && !isReplanned(asRecord(held.payload)))
+    if (entityType === 'chapter' && held && isReplanned(asRecord(payload), asRecord(held.payload)))
       merge.news.push({ kind: 'replanned', payload })
   }
   return merge

@@ -10,7 +10,8 @@ import { recordWorkspaceSyncRunLog } from '../state/logs'
  * deleted with relations that were written here; passed over, since it cannot be read; published from here, and by now
  * replaced or deleted by a teammate; moved in its list, as elsewhere to another place; added here, under a number that has
  * to follow the team's; a volume that has another name here than the team gives it now; a card of a name that another one
- * has here; a card that a teammate has renamed, with both names; a chapter that one has written and another planned anew.
+ * has here; a card that a teammate has renamed, with both names; a chapter that one has written and another planned anew; the
+ * plot of a script, published from here, and by now replaced by a teammate.
  */
 const SENTENCES = {
   kept: (names) => `${names}已在别处删除；本机还有未同步的修改，因此保留下来并重新同步`,
@@ -29,6 +30,7 @@ const SENTENCES = {
   namesake: (names) => `${names}在别处也建了一张，两张都已保留；说的是同一个时，请把内容并到一张，再删去另一张`,
   renamed: (names) => `${names}已在别处改名；你写的正文里若还是原来的名字，请用编辑器的“查找”把它替换掉`,
   replanned: (names) => `${names}的剧情改过，而正文是按原来的剧情写的；两者都已保留，请看看是否还相符`,
+  retold: (names, by) => `${names}的剧情描述已由${by}换成另一份；原来的那一份在“历史版本”里`,
   unread: (names) => `云端的${names}无法读取，已跳过；本机原有的内容不变，其余内容照常同步`,
 } satisfies Record<string, (names: string, by: string) => string>
 

@@ -6,6 +6,7 @@ import { TABLES } from '@main/workspace/rows/tables'
 import { asHumanized } from '@shared/chapters/normalize'
 import { isWritten, textOrPlan } from '@shared/chapters/plan-text'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
 import { asText, nowIso, uniqueId } from '@shared/values'
@@ -31,9 +32,9 @@ function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement
 }
 
 /**
- * Where the cloud's text of a chapter is about to replace another one, that becomes a version, as does its de-AI text. While
- * nobody has written the chapter, its plan is what it says. As a copy the manuscript is kept even when it is the same, under
- * a title that says so.
+ * Where the cloud's text of a chapter is about to replace another one, that becomes a version, as does its de-AI text, and the
+ * plot of an episode. While nobody has written the chapter, its plan is what it says. As a copy the manuscript is kept even
+ * when it is the same, under a title that says so.
  */
 export function keepReplacedTexts(
   db: SqliteDatabase,
@@ -50,7 +51,8 @@ export function keepReplacedTexts(
     const next = payloadRecord(entity)
     const { humanizedContent } = stored
     const said = textOrPlan(stored)
-    const stands = isWritten(stored) ? !asCopy && said === asText(next?.content) : said === asText(next?.summary)
+    const hasPlot = stored.summary === next?.summary || isStandIn(stored.summary) || !isDrama(db, projectId)
+    const stands = isWritten(stored) ? !asCopy && hasPlot && said === next?.content : said === next?.summary
     const isReplaced = said !== '' && !stands
     const isRewritten =
       getChapterCharacterCount(humanizedContent) > 0 && humanizedContent !== asText(next?.humanizedContent)

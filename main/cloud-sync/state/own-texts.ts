@@ -6,9 +6,10 @@ import { selectRow, statement, upsertRow } from '@main/workspace/rows/statements
 import { withoutHeading } from '@shared/chapters/heading'
 import { isWritten, textOrPlan } from '@shared/chapters/plan-text'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { writtenText } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { withoutSceneNumbers } from '@shared/text/scene-numbers'
-import { asRecord, parseJson, trimmedList } from '@shared/values'
+import { asRecord, asText, parseJson, trimmedList } from '@shared/values'
 
 const TABLE = { name: 'cloud_sync_own_texts', key: ['project_id', 'chapter_id'] }
 const COLUMNS = { content: 'texts_json', humanizedContent: 'humanized_texts_json' }
@@ -18,6 +19,8 @@ export const CHAPTER_TEXTS: readonly ChapterText[] = ['content', 'humanizedConte
 const KEPT = 20
 /** A correction leaves more than this of what was written. */
 const LEFT_BY_CORRECTION = 0.75
+
+type Sides = Record<'held' | 'next', unknown>
 
 const clausesOf = (text: string) => text.split(/[\s\p{P}]+/u).filter(Boolean)
 /** Without the episode's number: nobody has written that, and it moves with the others. */
@@ -32,9 +35,10 @@ function isCorrected(own: readonly string[], next: ReadonlySet<string>): boolean
   return lengthOf(own.filter((clause) => next.has(clause))) >= lengthOf(own) * LEFT_BY_CORRECTION
 }
 
-/** A plot that is told anew, and not only corrected, is another one. */
-export const isOtherPlot = (plot: string, next: string): boolean =>
-  !isCorrected(clausesOf(plot), new Set(clausesOf(next)))
+const plotIn = (chapter: unknown) => plainClauses(writtenText(asText(asRecord(chapter).summary)))
+
+/** A plot that is told anew, and not only corrected, is another one. Of a chapter or its item. */
+export const isOtherPlot = (held: unknown, next: unknown): boolean => !isCorrected(plotIn(held), new Set(plotIn(next)))
 
 function read(db: SqliteDatabase, projectId: string, chapterId: string): Record<ChapterText, string[]> {
   const row = selectRow(db, TABLE, { project_id: projectId, chapter_id: chapterId })
@@ -51,8 +55,9 @@ export function notePublishedText(
 ): void {
   const noted = read(db, projectId, chapterId)
   const written = CHAPTER_TEXTS.flatMap((text) => {
-    const known = new Set(clausesIn(former, text))
-    const own = clausesIn(chapter, text).filter((clause) => !known.has(clause))
+    const toldIn = (one: unknown) => [...clausesIn(one, text), ...(text === 'content' ? plotIn(one) : [])]
+    const known = new Set(toldIn(former))
+    const own = [...new Set(toldIn(chapter))].filter((clause) => !known.has(clause))
     return own.length > 0 ? { text, texts: [own.join('\n'), ...noted[text]].slice(0, KEPT) } : []
   })
   if (written.length === 0) return
@@ -80,12 +85,18 @@ export const readPublishersChapters = (db: SqliteDatabase, projectId: string): S
       .map((row) => cellText(row.chapter_id)),
   )
 
+/** Whether a script tells another plot than the one, or most of it, that was published from here. */
+export function losesOwnPlot(db: SqliteDatabase, projectId: string, chapterId: string, { held, next }: Sides): boolean {
+  const isOwn = (published: string) => isCorrected(plotIn(held), new Set(clausesOf(published)))
+  return isWritten(next) && isOtherPlot(held, next) && read(db, projectId, chapterId).content.some(isOwn)
+}
+
 /** Which texts of a chapter were published from here, still stand in it, and are gone from what takes its place. */
 export function findReplacedOwnTexts(
   db: SqliteDatabase,
   projectId: string,
   chapterId: string,
-  { held, next }: { held: unknown; next: unknown },
+  { held, next }: Sides,
 ): ChapterText[] {
   const noted = read(db, projectId, chapterId)
   return CHAPTER_TEXTS.filter((text) => {

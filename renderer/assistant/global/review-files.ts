@@ -8,6 +8,7 @@ import type { GlobalAssistantProposal, OutlineUpdate, ProposedItem } from '@shar
 import { applyChange } from '@shared/changes/apply-change'
 import { reportedChange } from '@shared/changes/reported-change'
 import type { Change } from '@shared/changes/types'
+import { bookOf } from '@shared/chapters/book'
 import { isAliasTag } from '@shared/characters/aliases'
 import { isReadTag, isReplacedBy, keptTags } from '@shared/characters/read-tags'
 import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
@@ -212,16 +213,19 @@ function renumberedIds(proposal: GlobalAssistantProposal, category: Category, ta
 }
 
 /**
- * As in a file, a whole plan that counts as the chapters without one do is theirs, whatever it calls them. So is what the
- * author takes over of it later.
+ * As in a file, a plan that the author pastes is that of the texts without one, by their numbers, and so is any that counts as
+ * all of them do, whatever it calls them. What he takes over of it later still is.
  */
 export function withTellers(store: AppStore, proposal: GlobalAssistantProposal): GlobalAssistantProposal {
   const numberIn = (item: object) => unitNumberOf(textsOf(item).title ?? '')
   const planned = new Set(proposal.outlineCreates.map(numberIn))
-  if (planned.size < 2 || store.outlineItems.length > 0 || !countsThrough(store.chapters)) return proposal
-  const chapters = new Map(store.chapters.filter(numberOf).map((chapter) => [numberOf(chapter), chapter.id]))
-  if (![...chapters.keys()].every((number) => planned.has(number))) return proposal
-  const outlineCreates = proposal.outlineCreates.map((item) => ({ ...item, toldBy: chapters.get(numberIn(item)) }))
+  if (planned.size < 2 || !countsThrough(store.chapters)) return proposal
+  const texts = bookOf(store).unplannedChapters().filter(numberOf)
+  const told = new Map(texts.filter((text) => planned.has(numberOf(text))).map((text) => [numberOf(text), text.id]))
+  const isWhole = store.outlineItems.length === 0 && told.size === texts.length
+  const isPasted = told.size > 1 && proposal.outlineCreates.every((item) => item.isPasted)
+  if (!isWhole && !isPasted) return proposal
+  const outlineCreates = proposal.outlineCreates.map((item) => ({ toldBy: told.get(numberIn(item)), ...item }))
   return { ...proposal, outlineCreates }
 }
 

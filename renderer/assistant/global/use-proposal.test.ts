@@ -55,33 +55,47 @@ test('what was turned down in the review is not written back with the rest', asy
   expect(store.activeGlobalAssistantSession?.proposal?.characterCreates).toMatchObject([{ name: '船夫' }])
 })
 
-test('a pasted plan is that of the scripts that have none, also taken over piece by piece and edited', async () => {
-  const names = ['送葬', '铺子', '船漆', '绝交', '出海']
-  const plan = names.map((name, at) => `第${at + 1}集：${name}`)
-  const pasted = parseRawEpisodeOutlineCreates(plan.map((title) => `${title}\n那天起了雾。`).join('\n'))
-  const chapters = ['葬礼', '遗嘱', '验尸', '对质'].map((name, at) =>
-    aChapter({ id: `c${at}`, title: `第${at + 1}集：${name}`, content: '<p>灯灭了。</p>' }),
-  )
-  let proposal!: ReturnType<typeof useProposal>
-  const store = await openProposal(
-    buildRawEpisodeOutlineProposal(pasted, []),
-    (opened) => {
-      proposal = opened
-    },
-    aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
-  )
-  const take = async (name: string, edit = (text: string) => text) => {
-    const file = proposal.files.value.find(({ title }) => title.includes(name))!
-    await proposal.applyFiles([file], { [file.id]: { base: file.newText, text: edit(file.newText) } })
-  }
-  proposal.decisions.set(proposal.files.value[4]!.id, 'rejected')
-  await take('船漆')
-  await take('送葬', (text) => text.replace('雾', '风'))
-  await take('绝交')
-  await take('铺子')
-  expect(store.chapters.map((chapter) => [chapter.title, bookOf(store).itemOf(chapter)?.title])).toEqual(
-    chapters.map(({ title }, at) => [title, plan[at]]),
-  )
-  expect(store.outlineItems.map(({ title }) => title)).toEqual(plan.slice(0, 4))
-  expect(proposal.files.value.map(({ id }) => proposal.decisions.get(id))).toEqual(['rejected'])
-})
+test.each([[[5]], [[2, 5]]])(
+  'a plan that is pasted up to %j is that of the scripts without one, also taken over piece by piece',
+  async (ends) => {
+    const names = ['送葬', '铺子', '船漆', '绝交', '出海']
+    const plan = names.map((name, at) => `第${at + 1}集：${name}`)
+    const paste = (from = 0, to = from) =>
+      buildRawEpisodeOutlineProposal(
+        parseRawEpisodeOutlineCreates(
+          plan
+            .slice(from, to)
+            .map((title) => `${title}\n那天起了雾。`)
+            .join('\n'),
+        ),
+        [],
+      )
+    const chapters = ['葬礼', '遗嘱', '验尸', '对质'].map((name, at) =>
+      aChapter({ id: `c${at}`, title: `第${at + 1}集：${name}`, content: '<p>灯灭了。</p>' }),
+    )
+    let proposal!: ReturnType<typeof useProposal>
+    const store = await openProposal(
+      paste(0, ends[0]),
+      (opened) => {
+        proposal = opened
+      },
+      aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+    )
+    const take = async (name: string, edit = (text: string) => text) => {
+      const file = proposal.files.value.find(({ title }) => title.includes(name))!
+      await proposal.applyFiles([file], { [file.id]: { base: file.newText, text: edit(file.newText) } })
+    }
+    if (ends.length === 1) await take('船漆')
+    await take('送葬', (text) => text.replace('雾', '风'))
+    await take('铺子')
+    if (ends.length > 1) store.updateAssistantSessionProposal({ proposal: paste(...ends) })
+    proposal.decisions.set(proposal.files.value.at(-1)!.id, 'rejected')
+    if (ends.length > 1) await take('船漆')
+    await take('绝交')
+    expect(store.chapters.map((chapter) => [chapter.title, bookOf(store).itemOf(chapter)?.title])).toEqual(
+      chapters.map(({ title }, at) => [title, plan[at]]),
+    )
+    expect(store.outlineItems.map(({ title }) => title)).toEqual(plan.slice(0, 4))
+    expect(proposal.files.value.map(({ id }) => proposal.decisions.get(id))).toEqual(['rejected'])
+  },
+)

@@ -1,7 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { afterDeletion, giveBack } from '../episode-item'
+import { afterDeletion, carryEditToItem, giveBack } from '../episode-item'
 import { bindOutlineItem, outlineBindingOptions, readChapterInfo, saveChapterInfo, tellItem } from './chapter-info'
 
 const outlineItems = [
@@ -44,6 +44,19 @@ it('writes no summary that was not typed, and none into an item that merely has 
   saveChapterInfo(store, 'c2', { ...read(1), summary: '新写', summaryTyped: true })
   expect(store.chapters).toMatchObject([{ summary: '生成的', wordTarget: '2500' }, { summary: '新写' }])
   expect([read(1).summary, store.outlineItems[0]?.summary]).toEqual(['新写', '大纲'])
+})
+
+it('gives the node of a script the plot of a version that is restored, but none in the place of another one', async () => {
+  const chapters = [aChapter({ outlineItemId: 'o1', summary: '大纲', content: '<p>写好了。</p>' })]
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }, { projects }))
+  store.updateChapter('c1', { summary: '那时的剧情' })
+  carryEditToItem(store, 'c1')
+  const plotAfter = (former: string) => {
+    carryEditToItem(store, 'c1', undefined, former)
+    return store.outlineItems[0]!.summary
+  }
+  expect([plotAfter('别的'), plotAfter('大纲')]).toEqual(['大纲', '那时的剧情'])
 })
 
 it('leaves a chapter bound to an item that only a teammate has, until the author binds it to another one', async () => {

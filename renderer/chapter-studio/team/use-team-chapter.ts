@@ -1,5 +1,6 @@
 // The formal text that a team shares, as the studio shows it for the open chapter.
 import { saveFirst } from '@renderer/archives/save-first'
+import { resultOf } from '@renderer/cloud-sync/answers'
 import { isTeamsWork } from '@renderer/cloud-sync/scope'
 import { whileShown } from '@renderer/design/while-shown'
 import { platformApi } from '@renderer/platform/api'
@@ -85,11 +86,11 @@ export function useTeamChapter() {
       // The last words belong to the text that is kept, as the team's or as a copy.
       await saveFirst(store, '处理前保存当前项目失败')
       const answer = await platformApi.resolveWorkspaceCloudConflict({ conflictId: conflict.id, resolution })
-      if (!answer.success) throw new Error(answer.error || '处理正文冲突失败')
+      const { resolved } = resultOf(answer, '处理正文冲突失败')
       canonicalConflictVisible.value = false
       canonicalConflict.value = undefined
       // The team's text has changed again since, or another window has settled it.
-      if (!answer.result.resolved) return await openCanonicalChapterConflict(conflict.projectId, conflict.entityId)
+      if (!resolved) return await openCanonicalChapterConflict(conflict.projectId, conflict.entityId)
       void loadCanonicalChapterSyncStatus(store.selectedProjectId, store.selectedChapterId)
       message.success(RESOLVED[resolution])
     } catch (error) {

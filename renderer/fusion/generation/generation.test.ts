@@ -725,6 +725,17 @@ test('a script of other material is refused; confirming an earlier one drops the
   expect([slot(1)?.scriptDraft?.status, store.chapters.length]).toEqual(['stale', 2])
 })
 
+test('a script goes into the project with the names that its people have by then', async () => {
+  const { store, put, write, slot } = await openBoard()
+  const lead = store.createCharacter({ name: '沈青梧' })
+  store.createPropItem({ name: '素灯', aliases: ['旧灯'] })
+  put(1, { draft: aDraft(), scriptDraft: aScript({ screenplay: '沈青梧（停步）：谁？\n阿满：青梧姐，旧灯。' }) })
+  store.updateCharacter(lead, { name: '沈昭宁' })
+  await write(1)
+  const text = store.chapters.find(({ id }) => id === slot(1)?.chapterId)?.content
+  expect(text).toBe('<p>沈昭宁（停步）：谁？</p><p>阿满：昭宁姐，旧灯。</p>')
+})
+
 test('a text that arrives while the old one is put aside is not written over', async () => {
   const { store, write, told, put, scripts } = await openBoard()
   put(1, { draft: aDraft({ title: '第1集：甲', summary: '过江。' }) })

@@ -11,6 +11,7 @@ import { unitNumberOf } from '@shared/outline/next-number'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { errorMessage } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
+import { asInProject } from '../formal-texts'
 import type { StudioMessages } from '../messages'
 import type { useFusionBoard } from '../use-fusion-board'
 import type { Choice } from './ask-to-replace'
@@ -101,7 +102,8 @@ export async function applyScriptToFormal(
   const { id: chapterId, title: titleAsked = '' } = linkedChapter() ?? {}
   if (!chapterId) return void messages.error('无法创建正式章节，剧本候选仍已保留。')
 
-  const screenplay = episodeOf(studio.board)?.scriptDraft?.screenplay
+  const slot = episodeOf(studio.board)
+  const screenplay = slot && asInProject(store, slot).scriptDraft?.screenplay
   if (!screenplay) return
   const html = serializePlainTextToHtml(underTitle(screenplay, episodeNumber, titleAsked))
   const hadText = store.getChapterWordCount(chapterId) > 0

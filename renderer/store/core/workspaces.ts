@@ -68,16 +68,16 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
   }
 
   /** In a short drama every outline item stands for one episode; a novel is left as it is. */
-  function withEpisodesOf(projectId: string, workspace: ProjectWorkspace, items = workspace.outlineItems) {
+  function withEpisodesOf(projectId: string, book: ProjectWorkspace, items = book.outlineItems, former = items) {
     const context = getChapterContext(projectId)
-    return context.projectKind === 'short-drama' ? syncOutlineItemsToChapters(workspace, items, context) : workspace
+    return context.projectKind === 'novel' ? book : syncOutlineItemsToChapters(book, items, context, former)
   }
 
   /** After a change of the plan. Of a novel only the blank first chapter is tied to it by itself. */
   function withChaptersOfPlan(projectId: string, workspace: ProjectWorkspace, items = workspace.outlineItems) {
-    return getProjectKind(projectId) === 'short-drama'
-      ? withEpisodesOf(projectId, withLinks(projectId, getProjectWorkspace(projectId), workspace, true), items)
-      : withStarterOfPlan(workspace, getChapterContext(projectId))
+    if (getProjectKind(projectId) === 'novel') return withStarterOfPlan(workspace, getChapterContext(projectId))
+    const held = getProjectWorkspace(projectId)
+    return withEpisodesOf(projectId, withLinks(projectId, held, workspace, true), items, held.outlineItems)
   }
 
   function normalizeWorkspaceForProject(projectId: string, stored?: unknown): ProjectWorkspace {

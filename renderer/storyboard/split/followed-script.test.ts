@@ -96,6 +96,33 @@ test.each(['林晚', '林晓'])(
   },
 )
 
+test.each<[string, left: number, now: number[], brought: number[]]>([
+  ['whose second half is another one by now brings its segments there', 3, [4, 5], [4, 5]],
+  ['that has gone into another one brings all', 5, [6, 1, 2, 3, 4, 5], [0, 1, 2, 3, 4, 5]],
+  ['that has a scene of the same wording keeps its segment', 5, [6, 5], [0, 0]],
+])('an episode %s', async (_, left, now, brought) => {
+  const all = [...SPEECHES, '我回来了。']
+  const answer = storyboardOf(
+    now.map((scene) => all[scene - 1]!),
+    '，新写',
+  )
+  const { store, storyboardOptions, videos } = await startDrama(SPEECHES, SPEECHES.slice(0, left), answer)
+  const before = videos().map(({ prompt }) => prompt)
+  // Since then the lead has another name, and the scenes get the number of their episode.
+  store.createCharacter({ name: '林晓', formerNames: ['林晚'] })
+  const scenes = scriptOf(all)
+    .replaceAll('林晚', '林晓')
+    .split(/\n(?=1-)/)
+  const script = now.map((scene, at) => scenes[scene - 1]!.replace(/^1-\d/, `2-${at + 1}`)).join('\n')
+  store.updateChapter('p1-c1', { content: scenes.slice(0, left).join('\n') })
+  store.updateChapter('p1-c2', { content: script })
+  const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
+  const made = await runScriptSplit({ id: 'p1-c2' }, SKILL, MODEL, options)
+  const { videos: present } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(made!.content))
+  expect(present.map(({ prompt }) => before.indexOf(prompt) + 1)).toEqual(brought)
+  expect(videos()).toHaveLength(SPEECHES.length)
+})
+
 test('a segment that was made anew without its new line has not followed the script', async () => {
   const now = SPEECHES.with(1, '站住！\n林晚：别走！')
   const answers = [

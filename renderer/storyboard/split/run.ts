@@ -29,7 +29,7 @@ import { runSplitPhases } from './phases'
 import type { SplitMessages } from './phases/types'
 import { createSplitRequests, SPLIT_CANCELED } from './requests'
 import { buildSplitContext, readPreviousEpisode, readSplitSource } from './source'
-import { keeperOfStanding } from './standing'
+import { keepStanding } from './standing'
 
 interface SplitRunRequest extends ScriptSplitRunOptions {
   /** Where the run tells the author how it goes. */
@@ -91,8 +91,7 @@ async function generate(
   if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
   const workspace = useAppStore().getProjectWorkspace(projectId)
-  const renamed = renamedIn(workspace)
-  if (resumed && !isOfText(markIn(resumed), source.text, renamed)) throw new Error(TEXT_HAS_CHANGED)
+  if (resumed && !isOfText(markIn(resumed), source.text, renamedIn(workspace))) throw new Error(TEXT_HAS_CHANGED)
   const target = resolveSplitTarget(workspace.chapterParallelDocuments, {
     chapterId,
     skill,
@@ -106,7 +105,8 @@ async function generate(
     ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
     ...{ storyboardUserPrompt: userPrompt, storyboardOptions: options, visualStyle: context.scriptSplitVisualStyle },
   }
-  const keepStanding = keeperOfStanding(order, target.replaced, source.text, renamed)
+  const episode = { ...target, projectId, chapterId, script: source.text }
+  const held = split.orderedDocuments ?? workspace.chapterParallelDocuments
   const documents = createSplitDocuments({
     taskKey,
     projectId,
@@ -148,7 +148,7 @@ async function generate(
         options,
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
         isRemade: target.replaced !== undefined,
-        keepStanding,
+        keepStanding: (storyboard) => keepStanding(storyboard, order, { ...episode, documents: held }),
         resumed,
         documents: {
           ...documents,

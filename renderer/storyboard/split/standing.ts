@@ -1,11 +1,17 @@
-import type { Renamed } from '@shared/chapters/source-mark'
+import { useAppStore } from '@renderer/store'
+import { renamer } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import { withPresentNames } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
-import { isOfOrder } from '@shared/storyboard/split-target'
+import { isOfOrder, type SplitTarget } from '@shared/storyboard/split-target'
 import { withStandingSegments } from '@shared/storyboard/standing-segments'
+import { linesOf, wordsOfLine } from '@shared/storyboard/told-lines'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { isConflictCopy } from '@shared/text/title-marks'
+import { copySegmentImages } from '../segment-images'
 
 /** A script with one scene more is cut into one segment more. */
 function withoutCount(made: Partial<ChapterParallelDocument>): Partial<ChapterParallelDocument> {
@@ -13,24 +19,57 @@ function withoutCount(made: Partial<ChapterParallelDocument>): Partial<ChapterPa
   return { ...made, ...(options && { storyboardOptions: { ...options, segmentCount: 'unlimited' } }) }
 }
 
-/** Puts the segments back of which the script is as it was, in what a like order has made anew. `kept` are their numbers. */
-export function keeperOfStanding(
+interface SplitEpisode extends Pick<SplitTarget, 'documentId' | 'replaced'> {
+  projectId: string
+  chapterId: string
+  script: string
+  /** The storyboards of the drama, as they were when it was ordered. */
+  documents: readonly ChapterParallelDocument[]
+}
+
+/**
+ * Puts the segments back of which the script is as it was, in what a like order has made anew. A scene that has come from
+ * another episode brings its own. `kept` are their numbers.
+ */
+export async function keepStanding(
+  output: string,
   order: Partial<ChapterParallelDocument>,
-  replaced: ChapterParallelDocument | undefined,
-  script: string,
-  renamed: Renamed,
-) {
-  const former = replaced && withPresentNames(replaced, script, renamed)
-  const isFollowing =
-    former?.sourceText &&
-    !isIncompleteScriptSplitDocument(former.content) &&
-    // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
-    findRenewal(former, script, renamed) === 'rest' &&
-    isOfOrder(withoutCount(former), withoutCount(order))
-  return (storyboard: string): { storyboard: string; kept: number[] } => {
-    if (!isFollowing) return { storyboard, kept: [] }
-    const before = { storyboard: getScriptSplitTextFromEditorContent(former.content), script: former.sourceText! }
-    const hasOtherCount = former.storyboardOptions?.segmentCount !== order.storyboardOptions?.segmentCount
-    return withStandingSegments(storyboard, { ...before, hasOtherCount }, script)
+  { projectId, chapterId, script, documentId, replaced, documents }: SplitEpisode,
+): Promise<{ storyboard: string; kept: number[] }> {
+  const store = useAppStore()
+  const workspace = store.getProjectWorkspace(projectId)
+  const renamed = renamedIn(workspace)
+  const isWhole = ({ content }: ChapterParallelDocument) => !isIncompleteScriptSplitDocument(content)
+  const isLike = (held: ChapterParallelDocument) => isWhole(held) && isOfOrder(withoutCount(held), withoutCount(order))
+  let made = { storyboard: output, kept: [] as number[] }
+  function putBack(held: ChapterParallelDocument, scriptThere?: string): void {
+    const { content, sourceText = '', storyboardOptions } = withPresentNames(held, script, renamed)
+    const hasOtherCount = storyboardOptions?.segmentCount !== order.storyboardOptions?.segmentCount
+    const storyboard = getScriptSplitTextFromEditorContent(content)
+    const former = { storyboard, script: sourceText, hasOtherCount, scriptThere }
+    made = withStandingSegments(made.storyboard, former, script, made.kept)
   }
+
+  const renewal = replaced && isWhole(replaced) ? findRenewal(replaced, script, renamed) : 'all'
+  // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
+  if (Array.isArray(renewal)) return made
+  const rename = renamer(renamed)
+  const linesIn = (text: string) => linesOf(rename(text)).map(wordsOfLine)
+  const story = linesIn(script).join('\n')
+  /** Most episodes have no two lines in common, and comparing them takes long. */
+  const mayShare = ({ sourceText = '' }: ChapterParallelDocument) =>
+    linesIn(sourceText).some((line, at, all) => at > 0 && story.includes(`${all[at - 1]}\n${line}`))
+  for (const held of documents) {
+    // What was wished for one episode is no wish for another.
+    const storyboardUserPrompt = order.storyboardUserPrompt && held.storyboardUserPrompt
+    const isOther = held.chapterId !== chapterId && !isConflictCopy(held)
+    if (!isOther || !isLike({ ...held, storyboardUserPrompt }) || !mayShare(held)) continue
+    const chapter = workspace.chapters.find(({ id }) => id === held.chapterId)
+    const { length } = made.kept
+    putBack(held, getPlainTextFromEditorContent(chapter && (await store.peekChapterBody(chapter, projectId))))
+    if (made.kept.length > length) copySegmentImages(store, projectId, held, { id: documentId, chapterId })
+  }
+  // What it tells as well, it has had before.
+  if (replaced?.sourceText && renewal === 'rest' && isLike(replaced)) putBack(replaced)
+  return made
 }

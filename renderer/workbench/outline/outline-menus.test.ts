@@ -1,9 +1,13 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { withCollection } from '@shared/fusion/outline-volumes'
+import { buildVolumeOutlineCollection } from '@shared/outline/collection'
 import { aVolume, aWorkspace } from '@shared/testing/builders'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h, type Plugin } from 'vue'
 import { useOutlineMenus } from './use-outline-menus'
+import VolumeHead from './VolumeHead.vue'
 
 function mountMenus(pinia: Plugin) {
   let menus: ReturnType<typeof useOutlineMenus> | undefined
@@ -30,4 +34,22 @@ test('a volume is not deleted with more than its question has counted', async ()
   await vi.waitFor(() => expect(question()).toBeTruthy())
   store.createOutlineItem({ volumeId: 'v2', title: '旧信' })
   await vi.waitFor(() => expect(question()).toBeNull())
+})
+
+test('a volume that collects its plots shows them as they are planned by now', async () => {
+  const { store, pinia } = await startStore()
+  const kind = 'short-drama'
+  store.createFusionProject({ projectKind: kind, targetEpisodeCount: 10, targetPlatform: '', dramaMode: 'domestic' })
+  const [volume] = store.outlineVolumes
+  const id = store.createOutlineItem({ title: '第1集：夜宴', summary: '仇人都在席上。', volumeId: volume!.id })
+  const summary = buildVolumeOutlineCollection(volume!, store.outlineItems, unitWordsOf(kind))
+  store.updateOutlineVolume(volume!.id, { summary })
+  store.updateFusionWorkspace(withCollection(store.fusionWorkspace!, volume!, summary))
+  store.updateOutlineItem(id, { title: '第1集：灯会' })
+  const head = document.createElement('div')
+  const props = { volume: store.outlineVolumes[0]!, items: store.outlineItems, open: true }
+  const app = createApp(() => h(VolumeHead, props)).use(pinia)
+  app.mount(head)
+  onTestFinished(() => app.unmount())
+  expect(head.textContent).toContain('第1集：灯会')
 })

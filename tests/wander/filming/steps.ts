@@ -3,7 +3,7 @@ import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-htm
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
 import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
 import { Fault, type Steps, settled } from '../author'
-import { sentencesIn } from '../marks'
+import { isScene, sentencesIn } from '../marks'
 import { type Filmer, SURNAMES } from './filmer'
 
 const LOOKS = ['婚纱', '蓑衣', '囚服']
@@ -27,6 +27,28 @@ export const FILMING_STEPS: Steps<Filmer> = {
       }
       const again = await filmer.split(ids)
       if (again.length) throw new Fault('split-again', `${again}; the page says ${filmer.warnings}`)
+    },
+  },
+  moveScene: {
+    weight: 2,
+    async run(filmer, random) {
+      const [from, to] = random.shuffle(filmer.filmable)
+      const text = from && to ? filmer.textOf(from.id) : []
+      const at = text.findLastIndex(isScene)
+      if (!from || !to || at < 1) return false
+      await filmer.split([from.id, to.id])
+      const scene = sentencesIn(text.slice(at).join())
+      const filmed = splitStoryboardVideoBlocks(filmer.storyboardText(from.id))
+        .map(({ block }) => block.replace(/\d+/, ''))
+        .filter((block) => sentencesIn(block).some((mark) => scene.includes(mark)))
+      await filmer.write(from.id, text.slice(0, at))
+      await filmer.write(to.id, [...filmer.textOf(to.id), ...text.slice(at)])
+      // The other window takes in what was written, and only then is this one alone.
+      await filmer.save()
+      await filmer.page.inside(() => filmer.split([to.id]))
+      const now = splitStoryboardVideoBlocks(filmer.storyboardText(to.id)).map(({ block }) => block.replace(/\d+/, ''))
+      if (!filmed.every((block) => now.includes(block)))
+        throw new Fault('moved-scene', `${to.title} films ${scene} anew, which ${from.title} had`)
     },
   },
   undoSplit: {

@@ -19,7 +19,7 @@ export interface SplitPhases {
   autoSoftCheck: boolean
   isRemade: boolean
   /** Puts the segments back of which the script is as it was. `kept` are their numbers. */
-  keepStanding(storyboard: string): { storyboard: string; kept: number[] }
+  keepStanding(storyboard: string): Promise<{ storyboard: string; kept: number[] }>
   resumed?: ChapterParallelDocument
   documents: SplitDocuments
   /** Silent when absent. */

@@ -21,7 +21,7 @@ export async function saveWholeDocument(
 ): Promise<ChapterParallelDocument> {
   const { skill, options, documents, message } = run
   if (options && (skill.id === AUTO_STORYBOARD_SKILL_ID || HAS_SEGMENTS.test(output))) {
-    const { storyboard, kept } = run.keepStanding(output)
+    const { storyboard, kept } = await run.keepStanding(output)
     const report = checkByRules(run, options, storyboard, author.modelKey)
     const saved = await documents.saveFinished(storyboard, author, report)
     const isReviewed = saved.storyboardSoftCheck?.status === 'running'
