@@ -170,7 +170,11 @@ test('a text that mostly goes is asked about, and can be put back', async () => 
 })
 
 test('a long plan that is written over can be put back whole', async () => {
-  const plots = Array.from({ length: 160 }, (_, at) => ({ id: `o${at}`, conflict: `旧冲突${at}`, summary: `旧梗概${at}` }))
+  const plots = Array.from({ length: 160 }, (_, at) => ({
+    id: `o${at}`,
+    conflict: `旧冲突${at}`,
+    summary: `旧梗概${at}`,
+  }))
   const { store } = await startStore(aPayload({ outlineItems: plots.map(anOutlineItem) }))
   const [category] = PROPOSAL_LISTS.flatMap((list) => (list.key === 'outlineUpdates' ? list.category : []))
   keepReplaced(store, [{ category: category!, ids: plots.map(({ id }) => id) }], () => {
