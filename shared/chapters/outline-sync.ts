@@ -1,5 +1,5 @@
 import { inVolumeOrder } from '@shared/outline/items'
-import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
@@ -75,9 +75,18 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
 
 const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
 
+/** Whether its item has got another number alone, under which the chapter stands right among the others of its volume. */
+function makesRoom(chapter: ChapterRecord, { title }: OutlineItem, chapters: readonly ChapterRecord[]): boolean {
+  const number = unitNumberOf(title) ?? 0
+  const own = chapters.filter((each) => each === chapter || (each.volumeId === chapter.volumeId && numberOf(each)))
+  const isRight = (other: ChapterRecord, at: number) =>
+    other === chapter || Math.sign(numberOf(other)! - number) === Math.sign(at - own.indexOf(chapter))
+  return withNumber(chapter.title, number) === title && own.every(isRight)
+}
+
 /**
- * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the plot that nobody has
- * replaced by what its text tells.
+ * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the number that makes
+ * room, and the plot that nobody has replaced by what its text tells.
  */
 export function withValuesOfItems(
   chapters: readonly ChapterRecord[],
@@ -99,7 +108,9 @@ export function withValuesOfItems(
       (field) =>
         valueIn(item, field) !== valueIn(before, field) &&
         chapter[field] === valueIn(before, field) &&
-        (!isWritten || (field === 'summary' && !storedMark(chapter.summarySource))),
+        (!isWritten ||
+          (field === 'summary' && !storedMark(chapter.summarySource)) ||
+          (field === 'title' && makesRoom(chapter, item, chapters))),
     )
     return followed.length > 0
       ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, valueIn(item, field)])) }

@@ -15,7 +15,7 @@ import { withoutAsides } from '@shared/chapters/outline-summary'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { findVolume } from '@shared/outline/find-volume'
+import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
 import { countsThrough, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
@@ -218,12 +218,19 @@ const kindOf = ({ currentProject }: AppStore) => currentProject?.projectKind ?? 
 
 const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolumes, name, kindOf(store))
 
+/** Who has so many more counts otherwise than the studio does. */
+const MOST_MISSING = 20
+
 /** A plan brings its volumes along. One that has no name and no plot yet takes that of the plan. */
 function volumeToWriteIn(store: AppStore, name = ''): string | undefined {
   const held = volumeNamed(store, name)
   const title = volumeNameOf(name, kindOf(store))
   if (held && title && isUnplanned(store, held)) store.updateOutlineVolume(held.id, { title })
-  return held || !name ? held?.id : store.createOutlineVolume({ title: title || name })
+  if (held || !name) return held?.id
+  // Whoever takes over the third volume first has a place for the second.
+  const missing = (volumeNumberOf(name) ?? 0) - store.outlineVolumes.length - 1
+  if (missing < MOST_MISSING) for (let made = 0; made < missing; made++) store.createOutlineVolume()
+  return store.createOutlineVolume({ title: title || name })
 }
 
 const isUnplanned = ({ outlineItems }: AppStore, { id, title }: OutlineVolume) =>

@@ -54,6 +54,18 @@ test('a constraint is shown in words, counts as the author has changed them, and
   await settle()
 })
 
+test('a constraint in which a word changes replaces nothing, unless somebody has changed it since', async () => {
+  const { store } = await startStore()
+  const content = '前十章不死人，第十一章起主角可以失去一个同伴。'
+  store.upsertProjectConstraint({ title: '不死人', content })
+  const given = { constraintCreates: [{ title: '不死人', content: content.replace('一个', '两个') }] }
+  const proposal = normalizeGlobalAssistantProposal(withOrigin(given, 'r1', store))!
+  const [update] = buildReviewFiles(store, proposal, {})
+  expect(update).toMatchObject({ action: 'update', replaced: [] })
+  store.upsertProjectConstraint({ id: update!.target!.id, title: '不死人', content: `${content}他不能是沈舟。` })
+  expect(buildReviewFiles(store, proposal, {})[0]).toMatchObject({ replaced: [{ field: 'content' }] })
+})
+
 test('a character that is given another name stays known by the one that the book has', async () => {
   const { store, files, heroine, tags } = await review({
     characterUpdates: [{ matchName: '林晚', reason: '改', name: '沈晚秋' }],
@@ -334,6 +346,37 @@ test('a plan in two volumes brings both into a work that has but its first', asy
   await settle()
 })
 
+test.each(['novel', 'short-drama'] as const)(
+  'each volume of a plan keeps its items and its place, whichever is taken over first: %s',
+  async (projectKind) => {
+    const [unit, volume] = projectKind === 'novel' ? ['章', '卷'] : ['集', '组']
+    const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind })] }))
+    const names = ['夜航', '潮落', '归航']
+    const outlineCreates = names.flatMap((name, at) =>
+      [1, 2].map((nth) => ({
+        title: `第${2 * at + nth}${unit}：${name}${nth}`,
+        summary: `${name}${nth}的事`,
+        volume: `第${'一二三'[at]}${volume}：${name}`,
+      })),
+    )
+    let proposal = normalizeGlobalAssistantProposal({ outlineCreates })
+    for (const name of ['归航', '潮落', '夜航']) {
+      const files = buildReviewFiles(store, proposal, {}).filter(({ title }) => title.includes(name))
+      expect(files.map(({ texts }) => texts.volume)).toEqual(
+        Array(2).fill(outlineCreates[2 * names.indexOf(name)]!.volume),
+      )
+      writeBack(store, files, {})
+      proposal = withoutFiles(proposal!, files)
+    }
+    const inVolumes = store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.outlineItems.filter(({ volumeId }) => volumeId === id).map((item) => item.title.slice(-3)),
+    ])
+    expect(inVolumes).toEqual(names.map((name) => [name, `${name}1`, `${name}2`]))
+    await settle()
+  },
+)
+
 test('of several items with one title, the one of the named volume is updated, and a new one replaces no other', async () => {
   const { store } = await startStore()
   const last = store.createOutlineVolume({ title: '潮落' })
@@ -444,6 +487,31 @@ test.each([
     expect(store.outlineItems.map(({ conflict }) => conflict === '新冲突')).toEqual([false, false, false, true])
   },
 )
+
+test.each([
+  ['as the plan', ['第1章：甲', '第2章：乙', '第3章：丙'], ['第1章：甲', '第3章：乙', '第4章：丙']],
+  ['one more than the plan', ['第1章：甲', '第2章：乙', '第3章：上架感言', '第4章：丙'], undefined],
+  ['on behind the plan', ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：感言'], undefined],
+])('written chapters that count %s: those behind a new one of the plan', async (_, titles, after) => {
+  const names = ['甲', '乙', '丙']
+  const outlineItems = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
+  const chapters = titles.map((title, at) => {
+    const outlineItemId = names.find((name) => title.endsWith(name)) ?? ''
+    return aChapter({ id: `c${at}`, title, outlineItemId, content: `<p>${title}</p><p>雾没有散。</p>` })
+  })
+  const { store } = await startStore(aPayload({ outlineItems, chapters }))
+  const lists = {
+    outlineCreates: [{ title: '第2章：新', summary: '插进来的' }],
+    outlineUpdates: [2, 3].map((number) => {
+      const name = names[number - 1]
+      return { matchTitle: `第${number}章：${name}`, title: `第${number + 1}章：${name}`, reason: '顺延' }
+    }),
+  }
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
+  await settle()
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
+  expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
+})
 
 test.each([
   [0, ['1葬礼', '2新一', '4遗嘱', '5钟表铺']],

@@ -1,6 +1,7 @@
 // A proposal as the author reviews it, one file per item, and the writing back of those that were accepted.
 
 import type { AppStore } from '@renderer/store'
+import { highestFirst } from '@shared/ai/context-budget'
 import { hasCutMark, withCutPart } from '@shared/assistant/cut-mark'
 import { extractEpisodeKey, isNumberedAnew } from '@shared/assistant/episode-key'
 import { hasProposalContent } from '@shared/assistant/proposals'
@@ -306,7 +307,8 @@ interface Write {
 
 /** New items come to stand in the order of the files. */
 function writeCategory(store: AppStore, category: Category, writes: readonly Write[]): void {
-  for (const { file, texts } of writes) {
+  // Whoever makes room by hand begins at the end, too: no two ever have one number.
+  for (const { file, texts } of highestFirst(writes, ({ texts }) => unitNumberOf(texts.title ?? '') ?? 0)) {
     if (!file.target) continue
     if (file.action === 'delete') category.remove?.(store, file.target.id)
     else category.update?.(store, file.target.id, texts)
