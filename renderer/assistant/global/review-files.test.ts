@@ -7,6 +7,7 @@ import { bookOf } from '@shared/chapters/book'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
+import { PROPOSAL_LISTS } from './proposal-lists'
 import { keepReplaced, keptTexts } from './replaced-texts'
 import {
   buildReviewFiles,
@@ -187,6 +188,22 @@ test('a text that mostly goes is asked about, and can be put back', async () => 
   keptTexts(store)[0]?.putBack?.()
   expect(store.characters.find((character) => character.id === id)).toMatchObject({ role: '女主', description })
   expect(keptTexts(store)).toMatchObject([{ text: '她会潜水。' }])
+  await settle()
+})
+
+test('a long plan that is written over can be put back whole', async () => {
+  const plots = Array.from({ length: 160 }, (_, at) => ({
+    id: `o${at}`,
+    conflict: `旧冲突${at}`,
+    summary: `旧梗概${at}`,
+  }))
+  const { store } = await startStore(aPayload({ outlineItems: plots.map(anOutlineItem) }))
+  const [category] = PROPOSAL_LISTS.flatMap((list) => (list.key === 'outlineUpdates' ? list.category : []))
+  keepReplaced(store, [{ category: category!, ids: plots.map(({ id }) => id) }], () => {
+    for (const { id } of plots) store.updateOutlineItem(id, { conflict: '新冲突', summary: '新梗概' })
+  })
+  for (const { putBack } of keptTexts(store)) putBack?.()
+  expect(store.outlineItems).toMatchObject(plots)
   await settle()
 })
 
