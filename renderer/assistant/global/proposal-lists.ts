@@ -16,7 +16,7 @@ import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
-import { countsThrough, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
+import { insertIntoStory, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -269,7 +269,7 @@ export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarg
 
 /** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
 function newVolumeFinder(store: AppStore) {
-  const isCounted = kindOf(store) === 'short-drama' || [store.chapters, store.outlineItems].every(countsThrough)
+  const isCounted = kindOf(store) === 'short-drama' || [store.chapters, store.outlineItems].every(volumesCountOn)
   return (title = ''): OutlineVolume | undefined => {
     const number = isCounted ? unitNumberOf(title) : undefined
     return (number && volumeOfNumber(store, number)) || store.findAuthorVolume()
