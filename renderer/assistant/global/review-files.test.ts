@@ -3,11 +3,22 @@ import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
 import { normalizeGlobalAssistantProposal, takeInProposal } from '@shared/assistant/proposals'
+import { bookOf } from '@shared/chapters/book'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
+import { PROPOSAL_LISTS } from './proposal-lists'
 import { keepReplaced, keptTexts } from './replaced-texts'
-import { buildReviewFiles, findLosses, findNeeded, rebasedDraft, withoutFiles, writeBack } from './review-files'
+import {
+  buildReviewFiles,
+  findLosses,
+  findNeeded,
+  findNewItems,
+  rebasedDraft,
+  withoutFiles,
+  withTellers,
+  writeBack,
+} from './review-files'
 
 useFakeClock()
 
@@ -180,6 +191,22 @@ test('a text that mostly goes is asked about, and can be put back', async () => 
   await settle()
 })
 
+test('a long plan that is written over can be put back whole', async () => {
+  const plots = Array.from({ length: 160 }, (_, at) => ({
+    id: `o${at}`,
+    conflict: `旧冲突${at}`,
+    summary: `旧梗概${at}`,
+  }))
+  const { store } = await startStore(aPayload({ outlineItems: plots.map(anOutlineItem) }))
+  const [category] = PROPOSAL_LISTS.flatMap((list) => (list.key === 'outlineUpdates' ? list.category : []))
+  keepReplaced(store, [{ category: category!, ids: plots.map(({ id }) => id) }], () => {
+    for (const { id } of plots) store.updateOutlineItem(id, { conflict: '新冲突', summary: '新梗概' })
+  })
+  for (const { putBack } of keptTexts(store)) putBack?.()
+  expect(store.outlineItems).toMatchObject(plots)
+  await settle()
+})
+
 test('of namesakes the author chooses one, and an alias leads to its only bearer', async () => {
   const { store } = await startStore()
   const [written, empty] = ['沈府丫鬟', '待补充'].map((description) =>
@@ -328,6 +355,38 @@ test('a plan in two volumes brings both into a work that has but its first', asy
   )
   await settle()
 })
+
+test.each(['章', '集'])(
+  'texts without a plan go along with theirs into its volumes, the second one first: 第1%s',
+  async (unit) => {
+    const [projectKind, volume] = unit === '章' ? (['novel', '卷'] as const) : (['short-drama', '组'] as const)
+    const chapters = [1, 2, 3, 4].map((number) =>
+      aChapter({ id: `c${number}`, title: `第${number}${unit}：旧${number}`, content: '<p>灯灭了。</p>' }),
+    )
+    const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind })] }))
+    const outlineCreates = [1, 2, 3, 4].map((number) => ({
+      ...{ title: `第${number}${unit}：新${number}`, summary: `事${number}` },
+      volume: number < 3 ? `第一${volume}：夜航` : `第二${volume}：归航`,
+    }))
+    const proposal = withTellers(store, normalizeGlobalAssistantProposal({ outlineCreates })!)
+    for (const name of ['归航', '夜航']) {
+      const files = buildReviewFiles(store, proposal, {}).filter(({ texts }) => texts.volume?.includes(name))
+      expect(store.episodesMovedBy(findNewItems(store, files, {}))).toEqual([])
+      writeBack(store, files, {})
+    }
+    const inVolumes = store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.chapters.flatMap((chapter) =>
+        chapter.volumeId === id ? `${chapter.title} ${bookOf(store).itemOf(chapter)?.summary}` : [],
+      ),
+    ])
+    expect(inVolumes).toEqual([
+      ['夜航', `第1${unit}：旧1 事1`, `第2${unit}：旧2 事2`],
+      ['归航', `第3${unit}：旧3 事3`, `第4${unit}：旧4 事4`],
+    ])
+    await settle()
+  },
+)
 
 test.each(['novel', 'short-drama'] as const)(
   'each volume of a plan keeps its items and its place, whichever is taken over first: %s',
