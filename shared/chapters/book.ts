@@ -155,8 +155,11 @@ export function bookOf({ chapters, outlineItems }: Book) {
       !nearest || chapterOf(item.id) || (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
     const behind = plan.slice(plan.findLastIndex((item) => item.volumeId === volumeId) + 1)
     const ahead = plan.slice(0, nearest ? plan.findIndex((item) => item.volumeId === volumeId) : 0)
-    const before = [...ahead.filter(({ id }) => !chapterOf(id)), ...items.slice(0, position)]
-    return [...before.filter(hasHappened).slice(-3), ...[...items.slice(position), ...behind].slice(0, 3)]
+    const before = [...ahead.filter(({ id }) => !chapterOf(id)), ...items.slice(0, position)].filter(hasHappened)
+    // What has no chapter is told nowhere else: two may have been joined.
+    const isNeeded = (item: OutlineItem) => item === before.at(-1) || !chapterOf(item.id)
+    const told = new Set(before.toSorted((a, b) => Number(isNeeded(a)) - Number(isNeeded(b))).slice(-3))
+    return [...before.filter((item) => told.has(item)), ...[...items.slice(position), ...behind].slice(0, 3)]
   }
 
   /** Items as they have come to pass: `toldOf` says what happens in a chapter, if that is written. */

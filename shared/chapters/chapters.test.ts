@@ -240,6 +240,15 @@ it.each([
   expect(around.map((item) => item.title)).toEqual(expected)
 })
 
+it('a plot whose chapter was joined with the one before it is still told to those far behind', () => {
+  const outlineItems = [1, 2, 3, 4, 5, 6, 7].map((at) => anOutlineItem({ id: `o${at}`, title: `第${at}章` }))
+  const chapters = outlineItems
+    .filter(({ id }) => id !== 'o3')
+    .map(({ id, title }) => aChapter({ id, title, outlineItemId: id }))
+  const around = bookOf({ chapters, outlineItems }).planAround(chapters.at(-1))
+  expect(around.map(({ title }) => title)).toEqual(['第3章', '第5章', '第6章', '第7章'])
+})
+
 it.each([
   ['她逃了。船没有等她。', '她逃了', ''],
   ['- **核心事件**：她逃了。', '核心事件：她逃了', ''],

@@ -797,7 +797,7 @@ test('the next script goes on from what its author has made of the project', asy
   expect(told[2]).toContain('改写的集纲')
   expect(told[2]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
   expect(told[2]).not.toMatch(/第1集正文|第1集账本|旧钩子/)
-  expect(told[2]).toContain('（原计划，正文可能已改）旧集纲')
+  expect(told[2]).toContain('（正文结尾：改写的结尾）（原计划，正文可能已改）旧集纲')
   await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
 
