@@ -18,6 +18,7 @@ import { formerTies, isEqualTie } from '@shared/opening/author-changes'
 import { numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
+import { endingBeside } from '@shared/text/author-note'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isClosingUnit } from '@shared/text/unit-names'
@@ -177,8 +178,8 @@ export async function withFormalTexts(
       // So things stood behind the former text.
       if (scriptDraft.continuityLedger === continuityLedger) continuityLedger = ''
       present = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
-      // The episodes around it go on from what its author has written, not from the outline.
-      const summary = toldPlot(workspace, chapter, scriptDraft.screenplay)
+      // The episodes around it go on from what its author has written, not from the outline. A long one is cut at its end.
+      const summary = endingBeside(scriptDraft.screenplay) + toldPlot(workspace, chapter, scriptDraft.screenplay)
       if (present.draft && !isAsked) present.draft = { ...present.draft, conflict: '', summary, endingHook: '' }
     }
     const text = present.scriptDraft?.screenplay ?? ''

@@ -3,12 +3,22 @@ import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
 import { normalizeGlobalAssistantProposal, takeInProposal } from '@shared/assistant/proposals'
+import { bookOf } from '@shared/chapters/book'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
 import { PROPOSAL_LISTS } from './proposal-lists'
 import { keepReplaced, keptTexts } from './replaced-texts'
-import { buildReviewFiles, findLosses, findNeeded, rebasedDraft, withoutFiles, writeBack } from './review-files'
+import {
+  buildReviewFiles,
+  findLosses,
+  findNeeded,
+  findNewItems,
+  rebasedDraft,
+  withoutFiles,
+  withTellers,
+  writeBack,
+} from './review-files'
 
 useFakeClock()
 
@@ -346,6 +356,38 @@ test('a plan in two volumes brings both into a work that has but its first', asy
   await settle()
 })
 
+test.each(['章', '集'])(
+  'texts without a plan go along with theirs into its volumes, the second one first: 第1%s',
+  async (unit) => {
+    const [projectKind, volume] = unit === '章' ? (['novel', '卷'] as const) : (['short-drama', '组'] as const)
+    const chapters = [1, 2, 3, 4].map((number) =>
+      aChapter({ id: `c${number}`, title: `第${number}${unit}：旧${number}`, content: '<p>灯灭了。</p>' }),
+    )
+    const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind })] }))
+    const outlineCreates = [1, 2, 3, 4].map((number) => ({
+      ...{ title: `第${number}${unit}：新${number}`, summary: `事${number}` },
+      volume: number < 3 ? `第一${volume}：夜航` : `第二${volume}：归航`,
+    }))
+    const proposal = withTellers(store, normalizeGlobalAssistantProposal({ outlineCreates })!)
+    for (const name of ['归航', '夜航']) {
+      const files = buildReviewFiles(store, proposal, {}).filter(({ texts }) => texts.volume?.includes(name))
+      expect(store.episodesMovedBy(findNewItems(store, files, {}))).toEqual([])
+      writeBack(store, files, {})
+    }
+    const inVolumes = store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.chapters.flatMap((chapter) =>
+        chapter.volumeId === id ? `${chapter.title} ${bookOf(store).itemOf(chapter)?.summary}` : [],
+      ),
+    ])
+    expect(inVolumes).toEqual([
+      ['夜航', `第1${unit}：旧1 事1`, `第2${unit}：旧2 事2`],
+      ['归航', `第3${unit}：旧3 事3`, `第4${unit}：旧4 事4`],
+    ])
+    await settle()
+  },
+)
+
 test.each(['novel', 'short-drama'] as const)(
   'each volume of a plan keeps its items and its place, whichever is taken over first: %s',
   async (projectKind) => {
@@ -492,25 +534,30 @@ test.each([
   ['as the plan', ['第1章：甲', '第2章：乙', '第3章：丙'], ['第1章：甲', '第3章：乙', '第4章：丙']],
   ['one more than the plan', ['第1章：甲', '第2章：乙', '第3章：上架感言', '第4章：丙'], undefined],
   ['on behind the plan', ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：感言'], undefined],
-])('written chapters that count %s: those behind a new one of the plan', async (_, titles, after) => {
+])('written chapters that count %s: those behind a new one of the plan, by either door', async (_, titles, after) => {
   const names = ['甲', '乙', '丙']
   const outlineItems = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
   const chapters = titles.map((title, at) => {
     const outlineItemId = names.find((name) => title.endsWith(name)) ?? ''
-    return aChapter({ id: `c${at}`, title, outlineItemId, content: `<p>${title}</p><p>雾没有散。</p>` })
+    return aChapter({ id: `c${at}`, title, outlineItemId, content: '<p>雾没有散。</p>' })
   })
-  const { store } = await startStore(aPayload({ outlineItems, chapters }))
-  const lists = {
-    outlineCreates: [{ title: '第2章：新', summary: '插进来的' }],
-    outlineUpdates: [2, 3].map((number) => {
-      const name = names[number - 1]
-      return { matchTitle: `第${number}章：${name}`, title: `第${number + 1}章：${name}`, reason: '顺延' }
-    }),
-  }
-  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
+  const inserted = { title: '第2章：新', summary: '插进来的' }
+  const moved = [2, 3].map((number) => {
+    const name = names[number - 1]!
+    return { id: name, matchTitle: `第${number}章：${name}`, title: `第${number + 1}章：${name}`, reason: '顺延' }
+  })
+  const { store: byAssistant } = await startStore(aPayload({ outlineItems, chapters }))
+  const proposal = normalizeGlobalAssistantProposal({ outlineCreates: [inserted], outlineUpdates: moved })
+  writeBack(byAssistant, buildReviewFiles(byAssistant, proposal, {}), {})
   await settle()
-  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
-  expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
+  const { store: byHand } = await startStore(aPayload({ outlineItems, chapters }))
+  for (const { id, title } of moved.toReversed()) byHand.updateOutlineItem(id, { title }, { fromForm: true })
+  byHand.createOutlineItem(inserted)
+  await settle()
+  for (const store of [byAssistant, byHand]) {
+    expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
+    expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
+  }
 })
 
 test.each([

@@ -40,7 +40,11 @@ async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<ob
         episodes: numbers.map(outline),
         episode: outline(Number(episodeNumber)),
         continuityLedger: '账本',
-        script: { screenplay: `第${episodeNumber}集正文`, episodeNumber: 1 },
+        script: {
+          screenplay: `第${episodeNumber}集正文`,
+          episodeNumber: 1,
+          continuityLedger: `第${episodeNumber}集之后`,
+        },
       }
       return { success: true, result, meta: normalizeAiRun({ id: 'run' }), ...(await answer(payload)) }
     },
@@ -793,7 +797,7 @@ test('the next script goes on from what its author has made of the project', asy
   expect(told[2]).toContain('改写的集纲')
   expect(told[2]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
   expect(told[2]).not.toMatch(/第1集正文|第1集账本|旧钩子/)
-  expect(told[2]).toContain('（原计划，正文可能已改）旧集纲')
+  expect(told[2]).toContain('（正文结尾：改写的结尾）（原计划，正文可能已改）旧集纲')
   await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
 
@@ -853,6 +857,16 @@ test('the book says what stands before and behind an episode', async () => {
   await store.deleteOutlineItem(slot(2)!.outlineItemId)
   expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第4集：甲4', '第2集：渡口'])
   expect((await around(1)).slice(0, 1)).toEqual(['next-boundary 第4集：甲4'])
+})
+
+test('the scripts of a range are written as the book has them, and outlines go on from its last one', async () => {
+  const { store, sync, slot, outlines, scripts, asked, told } = await openPlan()
+  sync([1, 2, 3, 4])
+  store.moveOutlineItem(slot(4)!.outlineItemId, slot(2)!.outlineItemId)
+  await scripts.generateSelectedEpisodeRange(1, 4)
+  expect(asked.map(([, number]) => number)).toEqual([1, 4, 2, 3])
+  await outlines.generateOutlineRange({ start: 5, end: 6 })
+  expect(told.at(-1)).toMatchObject({ continuityLedger: '第3集之后' })
 })
 
 test('in a novel, what is only planned stands between the outlines of the board, and a notice does not', async () => {
