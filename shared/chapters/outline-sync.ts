@@ -1,5 +1,5 @@
 import { inVolumeOrder } from '@shared/outline/items'
-import { numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
@@ -75,13 +75,12 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
 
 const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
 
-/** Whether its item has got another number alone, under which the chapter stands right among the others of its volume. */
+/** Whether a chapter's item has got another number alone, with which the numbers of the volume rise as they did. */
 function makesRoom(chapter: ChapterRecord, { title }: OutlineItem, chapters: readonly ChapterRecord[]): boolean {
-  const number = unitNumberOf(title) ?? 0
-  const own = chapters.filter((each) => each === chapter || (each.volumeId === chapter.volumeId && numberOf(each)))
-  const isRight = (other: ChapterRecord, at: number) =>
-    other === chapter || Math.sign(numberOf(other)! - number) === Math.sign(at - own.indexOf(chapter))
-  return withNumber(chapter.title, number) === title && own.every(isRight)
+  const own = chapters.filter(({ volumeId }) => volumeId === chapter.volumeId)
+  const numbers = unitNumbers(own.map((each) => (each === chapter ? { title } : each)))
+  const isRising = numbers.every((number, at) => at === 0 || number > numbers[at - 1]!)
+  return isRising && withNumber(chapter.title, unitNumberOf(title) ?? 0) === title
 }
 
 /**

@@ -113,7 +113,8 @@ function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number): strin
   const isRetold = outline?.isEdited && !outline.endingHook
   const isOutlined = board.episodes.slice(place).some(({ draft }) => draft)
   const goesOn = !isOutlined && !board.episodes.slice(place + 1).some(ledgerOf)
-  return goesOn && !isOutdated && !isRetold ? board.continuityLedger : last ? ledgerOf(last) : ''
+  const until = last?.draft && last.draft !== outline ? `（写到《${last.draft.title}》为止）` : ''
+  return goesOn && !isOutdated && !isRetold ? board.continuityLedger : last ? until + ledgerOf(last) : ''
 }
 
 /** The board as a request for this episode may know it: nothing that comes later has happened yet. */

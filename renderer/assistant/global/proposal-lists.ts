@@ -6,9 +6,9 @@ import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'
 import {
   CONSTRAINT_WEIGHT_NAMES,
+  type ItemList,
   isConstraintLocked,
   readConstraintWeight,
-  type SettingProposalDraft,
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
 import { withoutAsides } from '@shared/chapters/outline-summary'
@@ -219,18 +219,15 @@ const kindOf = ({ currentProject }: AppStore) => currentProject?.projectKind ?? 
 
 const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolumes, name, kindOf(store))
 
-/** Who has so many more counts otherwise than the studio does. */
-const MOST_MISSING = 20
-
 /** A plan brings its volumes along. One that has no name and no plot yet takes that of the plan. */
 function volumeToWriteIn(store: AppStore, name = ''): string | undefined {
   const held = volumeNamed(store, name)
   const title = volumeNameOf(name, kindOf(store))
   if (held && title && isUnplanned(store, held)) store.updateOutlineVolume(held.id, { title })
   if (held || !name) return held?.id
-  // Whoever takes over the third volume first has a place for the second.
+  // Whoever takes over the third volume first has a place for the second. A work of far fewer is counted otherwise.
   const missing = (volumeNumberOf(name) ?? 0) - store.outlineVolumes.length - 1
-  if (missing < MOST_MISSING) for (let made = 0; made < missing; made++) store.createOutlineVolume()
+  for (let left = missing < 20 ? missing : 0; left > 0; left--) store.createOutlineVolume()
   return store.createOutlineVolume({ title: title || name })
 }
 
@@ -347,7 +344,7 @@ const outline: Category = {
 }
 
 export interface ProposalList {
-  key: Exclude<keyof SettingProposalDraft, 'notes' | 'omitted'>
+  key: ItemList
   category: Category
   /** "upsert" creates, unless the project has the item already. */
   does: 'upsert' | 'update' | 'delete'

@@ -534,25 +534,30 @@ test.each([
   ['as the plan', ['第1章：甲', '第2章：乙', '第3章：丙'], ['第1章：甲', '第3章：乙', '第4章：丙']],
   ['one more than the plan', ['第1章：甲', '第2章：乙', '第3章：上架感言', '第4章：丙'], undefined],
   ['on behind the plan', ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：感言'], undefined],
-])('written chapters that count %s: those behind a new one of the plan', async (_, titles, after) => {
+])('written chapters that count %s: those behind a new one of the plan, by either door', async (_, titles, after) => {
   const names = ['甲', '乙', '丙']
   const outlineItems = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
   const chapters = titles.map((title, at) => {
     const outlineItemId = names.find((name) => title.endsWith(name)) ?? ''
-    return aChapter({ id: `c${at}`, title, outlineItemId, content: `<p>${title}</p><p>雾没有散。</p>` })
+    return aChapter({ id: `c${at}`, title, outlineItemId, content: '<p>雾没有散。</p>' })
   })
-  const { store } = await startStore(aPayload({ outlineItems, chapters }))
-  const lists = {
-    outlineCreates: [{ title: '第2章：新', summary: '插进来的' }],
-    outlineUpdates: [2, 3].map((number) => {
-      const name = names[number - 1]
-      return { matchTitle: `第${number}章：${name}`, title: `第${number + 1}章：${name}`, reason: '顺延' }
-    }),
-  }
-  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
+  const inserted = { title: '第2章：新', summary: '插进来的' }
+  const moved = [2, 3].map((number) => {
+    const name = names[number - 1]!
+    return { id: name, matchTitle: `第${number}章：${name}`, title: `第${number + 1}章：${name}`, reason: '顺延' }
+  })
+  const { store: byAssistant } = await startStore(aPayload({ outlineItems, chapters }))
+  const proposal = normalizeGlobalAssistantProposal({ outlineCreates: [inserted], outlineUpdates: moved })
+  writeBack(byAssistant, buildReviewFiles(byAssistant, proposal, {}), {})
   await settle()
-  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
-  expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
+  const { store: byHand } = await startStore(aPayload({ outlineItems, chapters }))
+  for (const { id, title } of moved.toReversed()) byHand.updateOutlineItem(id, { title }, { fromForm: true })
+  byHand.createOutlineItem(inserted)
+  await settle()
+  for (const store of [byAssistant, byHand]) {
+    expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
+    expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
+  }
 })
 
 test.each([
