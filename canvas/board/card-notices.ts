@@ -1,5 +1,5 @@
-import { isSameValue } from '@shared/values'
 import type { CanvasCard } from './card'
+import { holds } from './reference-marks'
 
 const OF_SCRIPT = {
   here: '本集正文在这份分镜之后改过，这个镜头仍按原来的正文。生成前请先核对。',
@@ -7,14 +7,12 @@ const OF_SCRIPT = {
   gone: '本集正文里已经没有这一段了，不用再生成。',
 }
 
-const urlOf = ({ url }: { url: string }) => url
-
-/** What the author should know before he pays for the card. */
+/** What the author should know before he pays for the card, which has the references that go along. */
 export function noticesOf({ segment, references }: CanvasCard): string[] {
   if (!segment) return []
   if (segment.isReplaced) return ['分镜里这一段已改动或删去，再生成仍按原来的内容。']
   const { scriptChange, pictureNotices = [], brought } = segment
-  // Whoever has chosen other pictures since knows what they show.
-  const isAsBrought = isSameValue(references.map(urlOf), brought?.references.map(urlOf))
+  // Whoever has taken one off knows what the others show.
+  const isAsBrought = brought?.references.every((one) => holds(references, one))
   return [...(scriptChange ? [OF_SCRIPT[scriptChange]] : []), ...(isAsBrought ? pictureNotices : [])]
 }

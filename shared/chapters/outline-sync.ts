@@ -4,7 +4,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { formatNumberLike } from '@shared/text/unit-numbers'
-import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
+import { normalizeLookupKey, readUnitTitle, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
@@ -75,9 +75,17 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
 
 const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
 
+/** Whether a chapter's item has got another number alone, with which the numbers of the volume rise as they did. */
+function makesRoom(chapter: ChapterRecord, { title }: OutlineItem, chapters: readonly ChapterRecord[]): boolean {
+  const own = chapters.filter(({ volumeId }) => volumeId === chapter.volumeId)
+  const numbers = unitNumbers(own.map((each) => (each === chapter ? { title } : each)))
+  const isRising = numbers.every((number, at) => at === 0 || number > numbers[at - 1]!)
+  return isRising && withNumber(chapter.title, unitNumberOf(title) ?? 0) === title
+}
+
 /**
- * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the plot that nobody has
- * replaced by what its text tells.
+ * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the number that makes
+ * room, and the plot that nobody has replaced by what its text tells.
  */
 export function withValuesOfItems(
   chapters: readonly ChapterRecord[],
@@ -89,14 +97,22 @@ export function withValuesOfItems(
     const [before, item] = [former, items].map((outlineItems) => bookOf({ chapters, outlineItems }).itemOf(chapter))
     if (!before || !item || item === before) return chapter
     const isWritten = hasWrittenContent(chapter, context)
+    const number = unitNumberOf(chapter.title)
+    // Behind an inserted chapter, the text counts one more than the plan.
+    const valueIn = (source: OutlineItem, field: (typeof FROM_ITEM)[number]) =>
+      field === 'title' && number && number !== unitNumberOf(before.title)
+        ? withNumber(source.title, number)
+        : source[field]
     const followed = FROM_ITEM.filter(
       (field) =>
-        item[field] !== before[field] &&
-        chapter[field] === before[field] &&
-        (!isWritten || (field === 'summary' && !storedMark(chapter.summarySource))),
+        valueIn(item, field) !== valueIn(before, field) &&
+        chapter[field] === valueIn(before, field) &&
+        (!isWritten ||
+          (field === 'summary' && !storedMark(chapter.summarySource)) ||
+          (field === 'title' && makesRoom(chapter, item, chapters))),
     )
     return followed.length > 0
-      ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, item[field]])) }
+      ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, valueIn(item, field)])) }
       : chapter
   })
 }

@@ -54,7 +54,6 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
   const projectPalette = normalizeProjectPalette(asRecord(value.projectPalette))
   const ownTexts = trimmedList(value.ownTexts)
   const formerStyles = asRecord(value.formerStyles)
-  const ends = Object.keys(formerStyles)
   const downstream = asRecord(value.downstream)
 
   return {
@@ -72,7 +71,7 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
     propPrompt: cleanText(value.propPrompt, fallback.propPrompt),
     ...(ownTexts.length > 0 && { ownTexts }),
     ...(projectPalette && { projectPalette }),
-    ...(ends.length > 0 && { formerStyles: textFields(formerStyles, ...ends) }),
+    ...(value.formerStyles !== undefined && { formerStyles: textFields(formerStyles, ...Object.keys(formerStyles)) }),
     references: asList(value.references).flatMap((entry) => normalizeReference(entry) ?? []),
     downstream: {
       materialWorkflow: choice(downstream.materialWorkflow, MATERIAL_WORKFLOWS, fallback.downstream.materialWorkflow),

@@ -373,7 +373,8 @@ it('says whose pictures are of a former style, also after a new split, as far as
     const { cards } = orderAll(workspace, (source) => drawn[/(\w+)\.png$/.exec(source)?.[1] ?? ''])
     const [card] = cards
     expect(noticesOf({ ...card!, references: card!.references.slice(1) })).toEqual([])
-    return noticesOf(card!)
+    const keyPicture = { kind: 'image', url: '/output/key.png', label: '' } as const
+    return noticesOf({ ...card!, references: [...card!.references, keyPicture] })
   }
   vi.useFakeTimers({ now: Date.parse('2026-01-15') })
   const restyled = replaceStyle(former!, present!)

@@ -501,6 +501,17 @@ it('an unwritten chapter goes by what its item says now, unless its author has s
   expect(store.chapters[1]).toMatchObject({ title: `${ids[0]}改`, wordTarget: '5000' })
 })
 
+it('an unwritten chapter behind an inserted one has the new name of its item, under its own number', async () => {
+  const { store } = await startStore(
+    aPayload({
+      outlineItems: [anOutlineItem({ id: 'o1', title: '第2章：密码' })],
+      chapters: [aChapter({ title: '第3章：密码', content: '', outlineItemId: 'o1' })],
+    }),
+  )
+  store.updateOutlineItem('o1', { title: '第2章：错认的警号' })
+  expect(store.chapters[0]?.title).toBe('第3章：错认的警号')
+})
+
 describe('versions', () => {
   it('hold the real body of a chapter that was not loaded, or are not made', async () => {
     const { store, host } = await startStore()

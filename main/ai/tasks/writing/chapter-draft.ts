@@ -77,7 +77,7 @@ function chapterBlocks(context: AiTaskContext): string {
     optionalBlock('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
     optionalBlock('同一大纲拆章情况', formatOutlineChapterSplit(context.outlineChapterSplit, '章')),
     optionalBlock(
-      '本章现有正文（将被整章替换；可以沿用其中的事实和好句子，不要接着它续写）',
+      '本章现有正文（将被整章替换；与大纲冲突之处不要沿用，其余的事实和好句子可以沿用，不要接着它续写）',
       textOf(context.chapterContent),
     ),
     formatChapterMemo(context.chapterMemo),
