@@ -10,7 +10,7 @@ import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { pickFields } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
-import { withFormalTexts } from '../formal-texts'
+import { placesInBook, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
 import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { storyAround } from './story-around'
@@ -91,8 +91,12 @@ export function beginFusionRun() {
     board,
     /** Again before each group of a long range: the author may have written it meanwhile. */
     takeOver: () => studio.takeOver(projectId),
-    scriptsWanted: (start: number, end: number, isRewrite?: boolean) =>
-      scriptsWanted(store, projectId, start, end, isRewrite),
+    /** As the book has them: each script takes up the one before. */
+    scriptsWanted(start: number, end: number, isRewrite?: boolean) {
+      const wanted = scriptsWanted(store, projectId, start, end, isRewrite)
+      const places = placesInBook(store.getProjectWorkspace(projectId), board())
+      return places.flatMap(({ slot }) => (slot && wanted.includes(slot) ? slot : []))
+    },
     /** What the project says of these episodes, beside the board that is told. */
     ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({
       ...projectRules(store, board(), projectId),

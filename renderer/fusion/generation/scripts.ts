@@ -145,7 +145,7 @@ export function createScriptGeneration(
     let outlineFailure: unknown
     run.takeOver()
     const missing = run.scriptsWanted(start, end, true).filter(lacksOutline)
-    const numbers = missing.map(({ episodeNumber }) => episodeNumber)
+    const numbers = missing.map(({ episodeNumber }) => episodeNumber).sort((a, b) => a - b)
     run.mark({ scripts: { groupId: group.id } })
     if (missing.length > 0) {
       if (run.board().adaptationRunId) {
