@@ -136,6 +136,26 @@ test.each<[string, left: number, now: number[], brought: number[]]>([
   expect(videos()).toHaveLength(SPEECHES.length)
 })
 
+test.each([
+  ['split anew', [0, 4, 5]],
+  ['shortened', [0, 4, 5]],
+  ['deleted', [3, 4, 5]],
+])('an episode that was %s before has kept what another one tells by now, and only that', async (way, brought) => {
+  // Both tell the third scene.
+  const [left, now] = [SPEECHES.slice(0, 3), SPEECHES.slice(2)]
+  const answers = [...(way === 'split anew' ? [storyboardOf(left, '，重拆')] : []), storyboardOf(now, '，新写')]
+  const { store, storyboardOptions, videos } = await startDrama(SPEECHES, left, ...answers)
+  const before = videos().map(({ prompt }) => prompt)
+  const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
+  store.updateChapter('p1-c2', { content: scriptOf(SPEECHES).split('\n').slice(4).join('\n') })
+  if (way === 'deleted') store.dropChapters(['p1-c1'])
+  else if (way === 'split anew') await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, options)
+  else for (const video of [4, 5]) removeSegment(store, store.chapterParallelDocuments[0]!, scriptOf(left), video)
+  const made = await runScriptSplit({ id: 'p1-c2' }, SKILL, MODEL, options)
+  const { videos: present } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(made!.content))
+  expect(present.map(({ prompt }) => before.indexOf(prompt) + 1)).toEqual(brought)
+})
+
 test('a segment that was made anew without its new line has not followed the script', async () => {
   const now = SPEECHES.with(1, '站住！\n林晚：别走！')
   const answers = [
