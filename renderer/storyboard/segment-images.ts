@@ -47,8 +47,9 @@ export function copySegmentImages(store: AppStore, projectId: string, from: Plac
   )
   const chosen = source?.assetAssociationOverrides.imageOverrides?.filter(({ documentId }) => documentId === from.id)
   if (!target || !chosen?.length) return
+  const copies = chosen.map((choice) => ({ ...choice, documentId: to.id }))
   const choices = target.assetAssociationOverrides.imageOverrides ?? []
-  const imageOverrides = [...choices, ...chosen.map((choice) => ({ ...choice, documentId: to.id }))]
+  const imageOverrides = normalizeEpisodeImageOverrides([...copies, ...choices])
   const assetAssociationOverrides = { ...target.assetAssociationOverrides, imageOverrides }
   store.updateChapter(target.id, { assetAssociationOverrides }, { projectId })
 }

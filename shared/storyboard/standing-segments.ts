@@ -3,7 +3,7 @@ import { readScriptLine } from '@shared/screenplay/script-line'
 import { diffArrays } from 'diff'
 import { parseStoryboardPromptHeader } from './segment-header'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
-import { linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
+import { isLabelled, linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
 
 /** The former lines from … to and what stands there by now, start … end. Either may be empty. */
 interface Change {
@@ -114,15 +114,18 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   /** The former places in whose stead a changed stretch stands. */
   const placesOf = ({ from, to }: Change) =>
     from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
+  const known = new Set(lines.map(wordsOfLine))
   /** The author has corrected the storyboard himself to what the script says by now. */
   function isFollowed({ from, to, start, end }: Change): boolean {
     const [formerPlace, place] = [lines[from], written[start]].map((line = '') => readScriptLine(line).heading?.place)
     if (formerPlace && place && lines[from]!.replace(formerPlace, () => place) === written[start])
       return tellersAt(from).every((at) => parseStoryboardPromptHeader(blocks[at]!.block).scene === place)
-    const isNew = (line: string) => !lines.some((former) => wordsOfLine(former) === wordsOfLine(line))
-    const come = written.slice(start, end)
-    const isTold = come.length > 0 && come.every((line) => isNew(line) && tellsVerbatim(storyboard, line))
-    return isTold && !lines.slice(from, to).some((line) => tellsVerbatim(storyboard, line))
+    const [gone, come] = [lines.slice(from, to), written.slice(start, end)]
+    // A script that begins in the middle of a scene may leave out where that is.
+    if (end === 0 && gone.every((line) => isLabelled(line) || readScriptLine(line).heading)) return true
+    const isTold =
+      come.length > 0 && come.every((line) => !known.has(wordsOfLine(line)) && tellsVerbatim(storyboard, line))
+    return isTold && !gone.some((line) => tellsVerbatim(storyboard, line))
   }
   const isOld = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
   const touched = changes.filter(isOld).flatMap(placesOf)

@@ -14,6 +14,9 @@ const SHORTEST_PART = 4
 export const openingsOf = (lines: readonly string[]): number[] =>
   sceneOpenings(lines.map((text, place) => ({ text, place }))).map(({ place }) => place)
 
+/** 人物：林晚 stands below many heads. */
+export const isLabelled = (line: string) => isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
+
 /** A head with nothing below it is no scene yet. */
 export function linesOf(script: string): string[] {
   const lines = spokenLines(withoutHeading(script.trim()))
@@ -78,10 +81,7 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
   /** What stands above the first scene opens it. */
   const sceneOf = (place: number) => Math.max(1, openings.filter((opening) => opening <= place).length)
   /** The head of a scene, and who is in it, tell nothing by themselves. */
-  const telling = [...lines.keys()].filter((place) => {
-    const line = lines[place]!
-    return !openings.includes(place) && !isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
-  })
+  const telling = [...lines.keys()].filter((place) => !openings.includes(place) && !isLabelled(lines[place]!))
   const quoted = quotedLines(segments, lines)
   const spoken = [...new Set(quoted.flat())].toSorted((a, b) => a - b)
   const quotersOf = (line = -1) => quoted.flatMap((own, segment) => (own.includes(line) ? segment : []))

@@ -109,11 +109,18 @@ test.each(['林晚', '林晓'])(
   },
 )
 
-test.each<[string, left: number, now: number[], brought: number[]]>([
+test.each<[string, left: number, now: number[], brought: number[], head?: string]>([
   ['whose second half is another one by now brings its segments there', 3, [4, 5], [4, 5]],
+  [
+    'that has kept the head of the scene in which it was cut brings its segments, too',
+    3,
+    [4, 5],
+    [4, 5],
+    '2-1 仓库3 夜 内\n',
+  ],
   ['that has gone into another one brings all', 5, [6, 1, 2, 3, 4, 5], [0, 1, 2, 3, 4, 5]],
   ['that has a scene of the same wording keeps its segment', 5, [6, 5], [0, 0]],
-])('an episode %s', async (_, left, now, brought) => {
+])('an episode %s', async (_, left, now, brought, head = '') => {
   const all = [...SPEECHES, '我回来了。']
   const answer = storyboardOf(
     now.map((scene) => all[scene - 1]!),
@@ -128,7 +135,7 @@ test.each<[string, left: number, now: number[], brought: number[]]>([
     .split(/\n(?=1-)/)
   const script = now.map((scene, at) => scenes[scene - 1]!.replace(/^1-\d/, `2-${at + 1}`)).join('\n')
   store.updateChapter('p1-c1', { content: scenes.slice(0, left).join('\n') })
-  store.updateChapter('p1-c2', { content: script })
+  store.updateChapter('p1-c2', { content: script.replace(head, '') })
   const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
   const made = await runScriptSplit({ id: 'p1-c2' }, SKILL, MODEL, options)
   const { videos: present } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(made!.content))
@@ -214,8 +221,10 @@ test('whoever splits all anew where one segment would do gets all anew', async (
   expect(videos().every(({ prompt }) => prompt.includes('新写'))).toBe(true)
 })
 
-test('of a scene that was cut nothing is ordered, and its segment can be taken out', async () => {
-  const { store, requests, storyboardOptions, textOf, videos } = await startDrama(SPEECHES, SPEECHES)
+test('of a scene that was cut nothing is ordered, its segment can be taken out, and returns with it', async () => {
+  const answer = storyboardOf(SPEECHES, '，新写')
+  const { store, requests, storyboardOptions, textOf, videos } = await startDrama(SPEECHES, SPEECHES, answer)
+  const before = videos().map(({ prompt }) => prompt)
   const script = scriptOf(SPEECHES).split('\n').toSpliced(4, 2).join('\n')
   store.updateChapter('p1-c1', { content: script })
   const order = {
@@ -233,6 +242,10 @@ test('of a scene that was cut nothing is ordered, and its segment can be taken o
   expect(textOf()).not.toContain('开灯！')
   expect(isOfScript(store.chapterParallelDocuments[0]!, script, [])).toBe(true)
   expect(requests).toEqual([])
+
+  store.updateChapter('p1-c1', { content: scriptOf(SPEECHES) })
+  expect(await runScriptSplitBatch(store, MESSAGE, order)).toMatchObject({ success: 1 })
+  expect(videos().map(({ prompt }) => prompt)).toEqual(before)
 })
 
 test('a line between two segments is told by one of them, and a repair that breaks a rule is paid for once', async () => {

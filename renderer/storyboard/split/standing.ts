@@ -7,7 +7,7 @@ import { unquotedRenamed, withPresentNames } from '@shared/storyboard/present-na
 import { findRenewal } from '@shared/storyboard/script-changes'
 import { isOfOrder, type SplitTarget } from '@shared/storyboard/split-target'
 import { withStandingSegments } from '@shared/storyboard/standing-segments'
-import { linesOf, wordsOfLine } from '@shared/storyboard/told-lines'
+import { isLabelled, linesOf, wordsOfLine } from '@shared/storyboard/told-lines'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -56,23 +56,22 @@ export async function keepStanding(
   const renewal = replaced && isWhole(replaced) ? findRenewal(replaced, script, renamed) : 'all'
   // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
   if (Array.isArray(renewal)) return made
-  const linesIn = (text: string) => linesOf(rename(text)).map(wordsOfLine)
+  const linesIn = (text: string) => linesOf(rename(text)).flatMap((line) => (isLabelled(line) ? [] : wordsOfLine(line)))
   const story = linesIn(script).join('\n')
   /** Most episodes have no two lines in common, and comparing them takes long. */
   const mayShare = ({ sourceText = '' }: ChapterParallelDocument) =>
     linesIn(sourceText).some((line, at, all) => at > 0 && story.includes(`${all[at - 1]}\n${line}`))
-  // Of what two of them tell, the later one is put back.
-  for (const held of [...formerStoryboards(projectId), ...documents]) {
+  const others = documents.filter((held) => held.chapterId !== chapterId && !isConflictCopy(held))
+  // Of what two of them tell, the later one is put back. What this episode has had last comes before all.
+  for (const held of [...formerStoryboards(projectId), ...others, ...(replaced ? [replaced] : [])]) {
+    const isOwn = held.chapterId === chapterId
     // What was wished for one episode is no wish for another.
-    const storyboardUserPrompt = order.storyboardUserPrompt && held.storyboardUserPrompt
-    const isOther = held.chapterId !== chapterId && !isConflictCopy(held)
-    if (!isOther || !isLike({ ...held, storyboardUserPrompt }) || !mayShare(held)) continue
-    const chapter = workspace.chapters.find(({ id }) => id === held.chapterId)
+    const storyboardUserPrompt = (isOwn || order.storyboardUserPrompt) && held.storyboardUserPrompt
+    if (!isLike({ ...held, storyboardUserPrompt }) || (held !== replaced && !mayShare(held))) continue
+    const there = isOwn ? undefined : workspace.chapters.find(({ id }) => id === held.chapterId)
     const { storyboard } = made
-    putBack(held, getPlainTextFromEditorContent(chapter && (await store.peekChapterBody(chapter, projectId))))
+    putBack(held, there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId)))
     if (made.storyboard !== storyboard) copySegmentImages(store, projectId, held, { id: documentId, chapterId })
   }
-  // What it tells as well, it has had before.
-  if (replaced?.sourceText && renewal === 'rest' && isLike(replaced)) putBack(replaced)
   return made
 }
