@@ -3,7 +3,7 @@ import { readScriptLine } from '@shared/screenplay/script-line'
 import { diffArrays } from 'diff'
 import { parseStoryboardPromptHeader } from './segment-header'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
-import { isLabelled, linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
+import { linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
 
 /** The former lines from … to and what stands there by now, start … end. Either may be empty. */
 interface Change {
@@ -120,12 +120,10 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     const [formerPlace, place] = [lines[from], written[start]].map((line = '') => readScriptLine(line).heading?.place)
     if (formerPlace && place && lines[from]!.replace(formerPlace, () => place) === written[start])
       return tellersAt(from).every((at) => parseStoryboardPromptHeader(blocks[at]!.block).scene === place)
-    const [gone, come] = [lines.slice(from, to), written.slice(start, end)]
-    // A script that begins in the middle of a scene may leave out where that is.
-    if (end === 0 && gone.every((line) => isLabelled(line) || readScriptLine(line).heading)) return true
+    const come = written.slice(start, end)
     const isTold =
-      come.length > 0 && come.every((line) => !known.has(wordsOfLine(line)) && tellsVerbatim(storyboard, line))
-    return isTold && !gone.some((line) => tellsVerbatim(storyboard, line))
+      come.length > 0 && come.every((one) => !known.has(wordsOfLine(one)) && tellsVerbatim(storyboard, one))
+    return isTold && !lines.slice(from, to).some((line) => tellsVerbatim(storyboard, line))
   }
   const isOld = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
   const touched = changes.filter(isOld).flatMap(placesOf)
