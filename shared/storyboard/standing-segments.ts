@@ -114,15 +114,14 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   /** The former places in whose stead a changed stretch stands. */
   const placesOf = ({ from, to }: Change) =>
     from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
-  const known = new Set(lines.map(wordsOfLine))
+  const had = new Set(lines.map(wordsOfLine))
   /** The author has corrected the storyboard himself to what the script says by now. */
   function isFollowed({ from, to, start, end }: Change): boolean {
     const [formerPlace, place] = [lines[from], written[start]].map((line = '') => readScriptLine(line).heading?.place)
     if (formerPlace && place && lines[from]!.replace(formerPlace, () => place) === written[start])
       return tellersAt(from).every((at) => parseStoryboardPromptHeader(blocks[at]!.block).scene === place)
     const come = written.slice(start, end)
-    const isTold =
-      come.length > 0 && come.every((one) => !known.has(wordsOfLine(one)) && tellsVerbatim(storyboard, one))
+    const isTold = come.length > 0 && come.every((one) => !had.has(wordsOfLine(one)) && tellsVerbatim(storyboard, one))
     return isTold && !lines.slice(from, to).some((line) => tellsVerbatim(storyboard, line))
   }
   const isOld = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
