@@ -419,6 +419,28 @@ test.each(['novel', 'short-drama'] as const)(
   },
 )
 
+test.each([
+  ['novel', '第5章：断刀', 'outlineUpdates', 'matchTitle'],
+  ['novel', '第5章：断刀', 'outlineCreates', 'title'],
+  ['short-drama', '第5集：断刀', 'outlineUpdates', 'matchTitle'],
+  ['short-drama', '第5集：断刀', 'outlineCreates', 'title'],
+])(
+  'an item stays in its volume when a model names one that there is not: %s %s, %s',
+  async (projectKind, title, list, member) => {
+    const { store } = await startStore(
+      aPayload(
+        { outlineItems: [anOutlineItem({ title, summary: '旧' })] },
+        { projects: [aProject({ projectKind } as object)] },
+      ),
+    )
+    const given = { [member]: title, volume: '主线', reason: '改', summary: '刀断了' }
+    writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal({ [list]: [given] })!, {}), {})
+    expect(store.outlineVolumes).toHaveLength(1)
+    expect(store.outlineItems).toMatchObject([{ title, summary: '刀断了' }])
+    await settle()
+  },
+)
+
 test('of several items with one title, the one of the named volume is updated, and a new one replaces no other', async () => {
   const { store } = await startStore()
   const last = store.createOutlineVolume({ title: '潮落' })
