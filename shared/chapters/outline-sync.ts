@@ -1,5 +1,5 @@
 import { inVolumeOrder } from '@shared/outline/items'
-import { numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { numberOf, unitNumberOf, unitNumbers, volumesCountOn } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
@@ -73,16 +73,13 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
   return { ...workspace, chapters: [{ ...starter, title, outlineItemId, volumeId, wordTarget }] }
 }
 
-/**
- * A chapter that has the number of its item has it also when that changes, but only while all do, and while the numbers of
- * the volume rise: where some alone did, there would be gaps and doubles.
- */
+/** The number of its item, which a chapter follows only while all do: some alone would leave gaps and doubles. */
 function numberBy({ title }: OutlineItem, chapter: ChapterRecord, { chapters, outlineItems }: Book): number {
   const [present = 0, next = present] = [numberOf(chapter), unitNumberOf(title)]
   const { itemOf } = bookOf({ chapters, outlineItems })
   const numbered = chapters.filter(numberOf)
   const isCounted = numbered.every((each) => numberOf(each) === numberOf(itemOf(each) ?? { title: '' }))
-  const own = numbered.filter(({ volumeId }) => volumeId === chapter.volumeId)
+  const own = volumesCountOn(numbered) ? numbered : numbered.filter(({ volumeId }) => volumeId === chapter.volumeId)
   const numbers = own.map((each) => (each === chapter ? next : numberOf(each)!))
   return isCounted && numbers.every((number, at) => !at || number > numbers[at - 1]!) ? next : present
 }

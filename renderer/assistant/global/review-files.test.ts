@@ -519,12 +519,16 @@ test.each([
   ['novel', '章', 'alone'],
   ['short-drama', '集', 'alone'],
 ] as const)(
-  'a unit that is inserted gets its number, and those behind it move: %s%s, %s',
+  'a unit that is inserted gets its number, and those behind it move, also in the next volume: %s%s, %s',
   async (projectKind, unit, chosen) => {
-    const outlineItems = [21, 22, 23].map((number) =>
-      anOutlineItem({ id: `i${number}`, title: `第${number}${unit}：甲${number}`, summary: `甲${number}的剧情` }),
-    )
-    const { store } = await startStore(aPayload({ outlineItems }, { projects: [aProject({ projectKind })] }))
+    const outlineVolumes = ['夜航', '归航'].map((title) => aVolume({ id: title, title }))
+    const outlineItems = [21, 22, 23].map((number) => {
+      const volumeId = number < 23 ? '夜航' : '归航'
+      const texts = { title: `第${number}${unit}：甲${number}`, summary: `甲${number}的剧情` }
+      return anOutlineItem({ id: `i${number}`, volumeId, ...texts })
+    })
+    const projects = [aProject({ projectKind })]
+    const { store } = await startStore(aPayload({ outlineVolumes, outlineItems }, { projects }))
     const proposal = takeInProposal(null, {
       outlineCreates: [{ title: `第22${unit}：新来的`, summary: '插进来的剧情' }],
       outlineUpdates: [22, 23].map((number) => ({
@@ -536,7 +540,7 @@ test.each([
     })!
     const files = buildReviewFiles(store, proposal, {})
     const written = files.filter(({ action }) => chosen === 'all' || action === 'create')
-    const needed = findNeeded(files, written)
+    const needed = findNeeded(store, files, written)
     writeBack(store, [...written, ...needed], {})
     expect(store.outlineItems.map(({ title, summary }) => [title, summary])).toEqual([
       [`第21${unit}：甲21`, '甲21的剧情'],
@@ -605,7 +609,7 @@ test.each([
   const proposal = normalizeGlobalAssistantProposal(lists)!
   const files = buildReviewFiles(store, proposal, {})
   const [taken] = files.slice(first)
-  const needed = findNeeded(files, [taken!])
+  const needed = findNeeded(store, files, [taken!])
   writeBack(store, [taken!, ...needed], {})
   expect(store.outlineItems.map(({ title }) => title.replace(/第|集：/g, ''))).toEqual(afterFirst)
   writeBack(store, buildReviewFiles(store, withoutFiles(proposal, [taken!], needed), {}), {})
