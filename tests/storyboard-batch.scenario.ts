@@ -103,7 +103,7 @@ test('a batch orders what its dialog names: nothing that stands, unless the sett
   }
   await split('c1', 3, '多用特写', 6)
   await split('c4', 1, '', 2)
-  await split('c1', 6, '', 4, '跳过剧本没变、设置或画风不同的 3 集：“第1集：渡口”至“第3集：渡口”')
+  await split('c1', 6, '', 4, '跳过剧本没变、设置不同的 3 集：“第1集：渡口”至“第3集：渡口”')
   await split('c1', 6, '少用旁白', 12)
 
   const stall = cloud.fault({ taskType: SPLIT, stall: 'body', afterChunks: 2 })
@@ -119,7 +119,7 @@ test('a batch orders what its dialog names: nothing that stands, unless the sett
 
   const style = JSON.stringify(createBuiltInVisualStyleProfile('nichuan'))
   await page.evaluate(`${APP_STORE}.updateVisualStyleProfile(${style})`)
-  await split('c1', 2, '少用旁白', 4, '跳过剧本没变、设置或画风不同的 2 集')
+  await split('c1', 2, '少用旁白', 0, '画布上的卡片会自动按现在的画风，不用为此重新拆分。')
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -2,7 +2,7 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import { isSameValue, uniqueBy } from '@shared/values'
 import type { CanvasCard, CardReference } from './card'
-import { referenceTo } from './new-card'
+import { isCalledSo, referenceTo } from './new-card'
 import type { CardResult } from './outputs'
 import { findSameShown, holds, showsSame, withReferences } from './reference-marks'
 
@@ -49,9 +49,14 @@ function usualPicture({ url }: CardReference, assets: Assets): CardReference | u
   return first && referenceTo(first)
 }
 
-/** A picture as the author chooses it for a card. */
-export const chosenPicture = (reference: CardReference, assets: Assets): CardReference =>
-  usualPicture(reference, assets)?.url === reference.url ? { ...reference, wasUsual: true } : reference
+/** A picture as the author chooses it for a card, whose prompt may call by a former name whom it shows. */
+export function chosenPicture(chosen: CardReference, { prompt, segment }: CanvasCard, assets: Assets): CardReference {
+  const isCalled = (one: CardReference) => isCalledSo(prompt, one) && showsSame(one, chosen, assets)
+  const [, name] =
+    (!isCalledSo(prompt, chosen) && segment?.brought?.references.find(isCalled)?.label.split(' · ')) || []
+  const reference = name ? { ...chosen, label: chosen.label.split(' · ').with(1, name).join(' · ') } : chosen
+  return usualPicture(chosen, assets)?.url === chosen.url ? { ...reference, wasUsual: true } : reference
+}
 
 /** What the project shows by now of those whom the author's own pictures show. */
 export function newerPictures({ segment, references }: CanvasCard, assets: Assets): CardReference[] {

@@ -348,11 +348,23 @@ test('a clip keeps its shape when the storyboard names one only now, and an open
 test('a card of its own says when the project shows another face than the one that it took', () => {
   const faces = (...ids: string[]) => ids.map((id) => ({ ...picture(id, '林晚'), graphEntityIds: ['lin'] }))
   const [before, now] = [faces('grey', 'blue'), faces('blue', 'grey')]
+  const card = newCard('image')
   const newerOf = (asset: CanvasAssetReference) =>
-    newerPictures(newCard('image', { references: [chosenPicture(referenceTo(asset)!, before)] }), now).map(
+    newerPictures({ ...card, references: [chosenPicture(referenceTo(asset)!, card, before)] }, now).map(
       ({ url }) => url,
     )
   expect(before.map(newerOf)).toEqual([['/api/vq/assets/blue'], []])
+})
+
+test('a picture that the author chooses is told by the name by which its storyboard still calls whom it shows', () => {
+  const [face, coat] = [picture('grey', '沈昭'), picture('winter', '沈昭', '冬装')].map((asset) => ({
+    ...asset,
+    graphEntityIds: ['lin'],
+  })) as [CanvasAssetReference, CanvasAssetReference]
+  const brought = { ...face, label: '角色 · 林晚' }
+  const card = cardOf(importStoryboard(EMPTY_BOARD, {}, { ...IMPORT, ...shown(brought) }).content)
+  const labelFor = (prompt: string) => chosenPicture(referenceTo(coat)!, { ...card, prompt }, [face, coat]).label
+  expect([card.prompt, '沈昭走下石阶。'].map(labelFor)).toEqual(['角色外观 · 林晚 · 冬装', '角色外观 · 沈昭 · 冬装'])
 })
 
 test('a clip is of former pictures once its card shows the same person by another one', () => {

@@ -19,12 +19,11 @@ const showsThinking = (piece: Piece) =>
   piece.kind === 'reasoning' || (piece.kind === 'end' && Boolean(piece.usage?.reasoningTokens))
 
 /**
- * Learns which models think and which write long edits, and raises their caps. An answer that was all thought, or that
- * was cut inside a tool call, is asked for once more, with `limit` tokens.
+ * Learns which models think, and raises their caps, as those of all who may edit. An answer that was all thought, or that was
+ * cut inside a tool call, is asked for once more, with `limit` tokens.
  */
 export function createAnswerRoom(limit: number) {
   const forThoughts = new Map<unknown, number>()
-  const writeLongEdits = new Set<unknown>()
 
   async function* follow(pieces: Pieces, { request, room, askAgain, spent }: Attempt): AsyncGenerator<Piece> {
     const { model } = request
@@ -47,7 +46,6 @@ export function createAnswerRoom(limit: number) {
       }
       const isAllThought = piece.finishReason === 'length' && !hasAnswered && forThoughts.has(model)
       if (isAllThought && room) forThoughts.set(model, limit)
-      if (piece.cutsCall) writeLongEdits.add(model)
       if (askAgain && (isAllThought || piece.cutsCall)) {
         yield* follow(await askAgain(), { request, room, spent: piece.usage })
       } else if (piece.cutsCall) {
@@ -63,7 +61,7 @@ export function createAnswerRoom(limit: number) {
   return async function askWithRoom(request: UnknownRecord, ask: Ask): Promise<Pieces> {
     const { model, tools } = request
     const cap = finiteNumber(request.max_tokens)
-    const room = forThoughts.get(model) ?? (tools && writeLongEdits.has(model) ? EXTRA_TOKENS : 0)
+    const room = forThoughts.get(model) ?? (tools ? EXTRA_TOKENS : 0)
     const most = Math.max(limit, cap ?? 0)
     const first = cap && Math.min(cap + room, most)
     const askAgain = first === most ? undefined : () => ask({ ...request, max_tokens: most })

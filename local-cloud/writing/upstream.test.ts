@@ -93,6 +93,12 @@ describe('an answer', () => {
     expect(bodies.map((body) => body.max_tokens)).toEqual([400, 32_000, 8592, 32_000])
   })
 
+  it('that carries a plan in tool calls has room for it at once, also after a restart', async () => {
+    const { ask, bodies } = await start({ deltas: ['好'] })
+    await ask({ max_tokens: 1400, tools: [{ type: 'function', function: { name: 'propose_outline' } }] })
+    expect(bodies.map((body) => body.max_tokens)).toEqual([9592])
+  })
+
   it.each([
     [1, 100_000],
     [1.5, 70_000],

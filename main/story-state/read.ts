@@ -17,8 +17,8 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { withoutAuthorNote } from '@shared/text/author-note'
-import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { BESIDE_PLAN, endingBeside } from '@shared/text/author-note'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, cutText, finiteNumber, type UnknownRecord } from '@shared/values'
 import { untoldThreads } from './closed-threads'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
@@ -28,10 +28,6 @@ import { createRewrittenMarks } from './rewritten'
 import { storedList, storedTexts } from './rows'
 
 const RECENT_TIMELINE_LENGTH = 5
-/** In characters. A small line has room for little more than the plots. */
-const BESIDE_PLAN = 200
-/** From the beginning of a sentence on, or of a script's line. */
-const ENDING = new RegExp(String.raw`(?:^|[。．！？!?\n]+[”’」』）]*\s*)([^]{1,${BESIDE_PLAN}})$`)
 /** Before the chapter, or in its earlier draft if later chapters go on from it. */
 const IS_PLANTED = `(planted_chapter < ? OR planted_chapter = ? AND EXISTS (
   SELECT 1 FROM json_each(iif(json_valid(clues_json), clues_json, '[]')) WHERE value ->> 'chapter' <> ?))`
@@ -111,10 +107,9 @@ export function withEvents(db: SqliteDatabase, projectId: string, chapters: Unkn
     const events = rewritten.has(chapter_index) ? '' : storedTexts(events_json).join('；')
     if (!chapter.summary) return { ...chapter, summary: events }
     if (!chapter.isPlan) return chapter
-    const text = withoutAuthorNote(getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id)))
-    const ending = collapseWhitespace(ENDING.exec(text)?.[1] ?? text.slice(-BESIDE_PLAN))
-    const outcome = events ? `正文里：${cutText(events, BESIDE_PLAN, '…')}` : `正文结尾：${ending}`
-    return { ...chapter, summary: `${toldSummary(chapter)}（${outcome}）`, isPlan: false }
+    const text = getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id))
+    const outcome = events ? `（正文里：${cutText(events, BESIDE_PLAN, '…')}）` : endingBeside(text)
+    return { ...chapter, summary: toldSummary(chapter) + outcome, isPlan: false }
   })
 }
 

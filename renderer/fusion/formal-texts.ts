@@ -1,6 +1,7 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import { placeOfNode } from '@renderer/ai/context/node-place'
 import type { AppStore } from '@renderer/store'
+import { highestFirst } from '@shared/ai/context-budget'
 import { type Book, bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
@@ -18,9 +19,11 @@ import { formerTies, isEqualTie } from '@shared/opening/author-changes'
 import { numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
+import { endingBeside } from '@shared/text/author-note'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isClosingUnit } from '@shared/text/unit-names'
+import { withNumber } from '@shared/text/unit-titles'
 import { nowIso, pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isDeletedThere } from './project/outlines'
@@ -121,9 +124,9 @@ export function placesInBook(book: ProjectWorkspace, { episodes }: FusionWorkspa
     number = (held && numberOf(held.chapter)) ?? number + 1
     if (held) continue
     while (own.has(number)) number++
-    const isBehind = ({ chapter, slot: other }: (typeof places)[number]) =>
-      other ? other.episodeNumber > slot.episodeNumber : isClosingUnit(chapter.title) || numberOf(chapter)! > number
-    const at = places.findIndex(isBehind)
+    const behind = places.filter(({ chapter }) => numberOf(chapter)! >= number)
+    const [next] = highestFirst(behind, ({ chapter }) => -numberOf(chapter)!)
+    const at = next ? places.indexOf(next) : places.findIndex(({ chapter }) => isClosingUnit(chapter.title))
     places.splice(at < 0 ? places.length : at, 0, { slot, chapter: readChapter({ title: `第${number}集` }) })
   }
   return places
@@ -177,10 +180,13 @@ export async function withFormalTexts(
       // So things stood behind the former text.
       if (scriptDraft.continuityLedger === continuityLedger) continuityLedger = ''
       present = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
-      // The episodes around it go on from what its author has written, not from the outline.
-      const summary = toldPlot(workspace, chapter, scriptDraft.screenplay)
+      // The episodes around it go on from what its author has written, not from the outline. A long one is cut at its end.
+      const summary = endingBeside(scriptDraft.screenplay) + toldPlot(workspace, chapter, scriptDraft.screenplay)
       if (present.draft && !isAsked) present.draft = { ...present.draft, conflict: '', summary, endingHook: '' }
     }
+    const { draft } = present
+    const number = numberOf(chapter)
+    if (held && draft && number) present = { ...present, draft: { ...draft, title: withNumber(draft.title, number) } }
     const text = present.scriptDraft?.screenplay ?? ''
     const isAside = isNotice(chapter, text) || isSideStory(chapter.title)
     if (held || ((text || present.draft?.summary) && !isAside)) episodes.push(present)

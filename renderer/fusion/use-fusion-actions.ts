@@ -27,7 +27,7 @@ import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
 import { createScriptGeneration } from './generation/scripts'
-import { episodesOfPlan, LACKS, wants } from './generation/wanted'
+import { LACKS, scriptsWanted, wants } from './generation/wanted'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
@@ -161,10 +161,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     if (!studio.board) return
     const min = group?.startEpisode ?? 1
     const max = group?.endEpisode ?? studio.board.targetEpisodeCount
-    const isWanted = wants(store.selectedProjectId, 'script')
-    const planned = (first: number, last: number) => episodesOfPlan(store, store.selectedProjectId, first, last)
-    const lacking = (first: number, last: number) =>
-      planned(first, last).filter((slot) => isWanted(asInProject(store, slot)))
+    const lacking = (first: number, last: number, isRewrite?: boolean) =>
+      scriptsWanted(store, store.selectedProjectId, first, last, isRewrite)
     const [next] = lacking(min, max)
     const start = next?.episodeNumber ?? min
     dialogs.ask({
@@ -175,7 +173,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       material: ({ start: first, end }) =>
         tellRewritten(lacking(first, end), 'script') + (studio.board ? tellOwn(studio.board, first, end) : ''),
       rewriteQuestion({ start: first, end }) {
-        const { length } = planned(first, end)
+        const { length } = lacking(first, end, true)
         const isWritten = length > 0 && lacking(first, end).length === 0
         return isWritten ? rewriteQuestion(`第${first}-${end}集`, length, '正文') : undefined
       },

@@ -107,7 +107,7 @@ export async function runScriptSplitBatch(
     orderedDocuments.every(({ id, generatedAt }) => id !== made.id || generatedAt < made.generatedAt)
 
   const order = { skill, modelKey, userPrompt: choices.userPrompt, storyboardOptions }
-  const { markOf, reasonOf } = compareWithOrder(order, store.visualStyleProfile)
+  const { markOf, reasonOf } = compareWithOrder(order)
   const renamed = () => renamedIn(store.getProjectWorkspace(projectId))
 
   /** What an equal order has made stays, as far as the script has. */

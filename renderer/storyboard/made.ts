@@ -3,24 +3,17 @@ import { createKeptMarks, findUnrenewed } from '@renderer/ai/unrenewed'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { isOfText, storedMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { toldStyle } from '@shared/storyboard/present-style'
 import { isOfOrder, orderOf, type SplitSkill } from '@shared/storyboard/split-target'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
-import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ScriptSplitRunOptions } from './run-options'
 
 export const IS_DIRECTOR_SCRIPT = '已转成导演剧本'
 export const OF_EQUAL_ORDER = '剧本和设置都没变'
-export const OF_OTHER_SETTINGS = '剧本没变、设置或画风不同'
+export const OF_OTHER_SETTINGS = '剧本没变、设置不同'
 
-export function compareWithOrder(
-  { skill, modelKey, userPrompt, storyboardOptions }: ScriptSplitRunOptions & { skill: SplitSkill; modelKey: string },
-  profile: VisualStyleProfile | null,
-) {
-  const order = {
-    ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
-    ...{ storyboardUserPrompt: userPrompt, storyboardOptions, visualStyle: toldStyle(profile, storyboardOptions) },
-  }
+export function compareWithOrder(choices: ScriptSplitRunOptions & { skill: SplitSkill; modelKey: string }) {
+  const { skill, modelKey, userPrompt: storyboardUserPrompt, storyboardOptions } = choices
+  const order = { skillId: skill.id, skillVersion: skill.version, modelKey, storyboardUserPrompt, storyboardOptions }
   const orderMark = fnv1aBase36(JSON.stringify(orderOf(order)))
   const isUnrenewed = findUnrenewed()
   /** Whoever goes back to the settings before does not want what he has stopped. */

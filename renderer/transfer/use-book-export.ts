@@ -8,7 +8,7 @@ import { toFileStem } from '@shared/transfer/file-names'
 import type { BookExportVersion } from '@shared/transfer/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, onDeactivated, ref } from 'vue'
+import { computed, onDeactivated, proxyRefs, ref } from 'vue'
 
 /** Without blanks, since they go into file names. */
 const VERSION_LABELS: Record<BookExportVersion, string> = { original: '原版', humanized: '去AI版' }
@@ -66,7 +66,7 @@ export function useBookExport() {
 
   onDeactivated(() => (modalVisible.value = false))
 
-  return {
+  return proxyRefs({
     modalVisible,
     isExporting,
     outdated,
@@ -81,5 +81,5 @@ export function useBookExport() {
     copyCount: computed(() => store.chapters.length - chapters.value.length),
     open,
     exportVersion,
-  }
+  })
 }

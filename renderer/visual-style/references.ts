@@ -12,7 +12,7 @@ import {
   type VisualStyleScope,
 } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
-import { computed, ref, shallowRef } from 'vue'
+import { computed, proxyRefs, ref, shallowRef } from 'vue'
 import { NO_PROJECT, ROLE_LABELS } from './wording'
 
 const MAX_OPPOSITE_MARGINS = 95
@@ -145,7 +145,7 @@ export function useStyleReferences(scope: () => VisualStyleScope) {
     message.success('参考图已删除')
   }
 
-  return {
+  return proxyRefs({
     references,
     queue,
     pending,
@@ -155,5 +155,5 @@ export function useStyleReferences(scope: () => VisualStyleScope) {
     savePendingReference,
     toggleReference,
     removeReference,
-  }
+  })
 }

@@ -6,7 +6,7 @@ import { useAppStore } from '@renderer/store'
 import { openingFlowTypeOf } from '@shared/opening/flows'
 import { uniqueId } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { computed, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
 import { type CollaborativeOpening, createCollaborativeOpening } from './collaborative-opening'
 import { createWizardForm, GENERATION_MODES, resolveGenre, type WizardForm } from './form'
 import { type KeptOpening, keptOpenings } from './kept-openings'
@@ -156,7 +156,7 @@ export function useWizard() {
     store.showView('projects')
   }
 
-  return {
+  return proxyRefs({
     form,
     step,
     steps,
@@ -173,5 +173,5 @@ export function useWizard() {
     resume,
     unfinished: kept.unfinished,
     discard: kept.discard,
-  }
+  })
 }

@@ -38,7 +38,10 @@ export const JSON_ONLY = '只返回一个 JSON 对象，不要使用 Markdown，
 
 export const replyFormat = (form: object): string => `返回格式：${JSON.stringify(form)}`
 
-/** Without it, names and cards of a traditional text come back in simplified characters. */
+/** A request is in simplified characters, and so is its answer unless this is said. */
+export const SCRIPT_OF_AUTHOR = '作者用繁体写作时，一律写繁体'
+
+/** The same of names and cards that are read in a text. */
 export const KEEP_SCRIPT = '名称、引文和说明都用正文的字形：正文是繁体，就一律写繁体。'
 
 export function withPreamble({ capabilityPreamble }: PromptInput, prompt: TaskPrompt): TaskPrompt {

@@ -5,6 +5,7 @@ import type { SettingProposalDraft } from './proposals'
 
 /** Where the records stand that an item of these lists changes: in a workspace, and in the context of a request. */
 const CHANGED = {
+  constraintCreates: 'projectConstraints',
   worldviewUpdates: 'worldviewEntries',
   characterUpdates: 'characters',
   characterDeletes: 'characters',
@@ -25,7 +26,7 @@ function recordsMeant(item: UnknownRecord, records: readonly UnknownRecord[]): U
   }))
   const found = item.matchName
     ? findNamed(entries, scalarText(item.matchName))
-    : entries.filter((entry) => findOutlineByTitle([entry], scalarText(item.matchTitle)))
+    : entries.filter((entry) => findOutlineByTitle([entry], scalarText(item.matchTitle ?? item.title)))
   return found.map(({ record }) => record)
 }
 

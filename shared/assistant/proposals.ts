@@ -16,9 +16,6 @@ import {
   CONSTRAINT_WEIGHTS,
   type ConstraintWeight,
   type GlobalAssistantProposal,
-  type MatchByName,
-  type MatchByTitle,
-  type OutlineCreate,
   type OutlineUpdate,
   type ProposedItem,
 } from './types'
@@ -28,24 +25,12 @@ const RAW_OUTLINE_NOTE = /完整保留用户粘贴的(?:每集)?集纲原文|已
 const RAW_OUTLINE_SUMMARY = /已按用户原文保留\s*\d+\s*条分集集纲/
 
 /** The items stay as their producer wrote them; they are checked when the user applies them. */
-function storedItems<Item>(value: unknown): Item[] {
-  return asList(value).filter(isRecord) as Item[]
-}
-
 function readProposal(value: UnknownRecord): GlobalAssistantProposal {
   const omitted = scalarTextList(value.omitted)
+  const lists = ITEM_NAMES.map(([list]) => [list, recordList(value[list])])
   return {
     summary: trimmedText(value.summary),
-    constraintCreates: storedItems(value.constraintCreates),
-    worldviewCreates: storedItems(value.worldviewCreates),
-    worldviewUpdates: storedItems(value.worldviewUpdates),
-    characterCreates: storedItems(value.characterCreates),
-    characterUpdates: storedItems(value.characterUpdates),
-    characterDeletes: storedItems(value.characterDeletes),
-    organizationCreates: storedItems(value.organizationCreates),
-    organizationUpdates: storedItems(value.organizationUpdates),
-    outlineCreates: storedItems(value.outlineCreates),
-    outlineUpdates: storedItems(value.outlineUpdates),
+    ...Object.fromEntries(lists),
     notes: asList(value.notes).filter((note) => typeof note === 'string'),
     ...(omitted.length > 0 && { omitted }),
   }
@@ -128,8 +113,11 @@ function distinct<Item>(items: Item[], keyOf: (item: Item) => string): Item[] {
   return uniqueBy(items, (item) => trimmedText(keyOf(item)).toLowerCase() || Symbol())
 }
 
-const createKey = (item: OutlineCreate) => extractOutlineKey(item.title, item.volume)
-const updateKey = (item: OutlineUpdate) => extractOutlineKey(item.matchTitle, item.matchVolume)
+const named = (field: string) => (item: object) => trimmedText(asRecord(item)[field]).toLowerCase()
+const outlined = (title: string, volume: string) => (item: object) =>
+  extractOutlineKey(asRecord(item)[title], asRecord(item)[volume])
+const createKey = outlined('title', 'volume')
+const updateKey = outlined('matchTitle', 'matchVolume')
 
 /** As the item is known once the update is written: one that is numbered anew leaves its number to others. */
 const keyAfter = (item: OutlineUpdate) =>
@@ -158,53 +146,18 @@ function mergeOutlines(existing: GlobalAssistantProposal, incoming: GlobalAssist
   }
 }
 
-const named = (field: string) => (item: UnknownRecord) => trimmedText(item[field]).toLowerCase()
-
 /** Two new entries that one answer gives the same title and different types are two. Elsewhere a type may be corrected. */
 function entryNames(...answers: readonly Pick<GlobalAssistantProposal, 'worldviewCreates'>[]) {
   const [titleOf, typeOf] = [named('title'), named('type')]
   const namesakes = answers.flatMap(({ worldviewCreates }) => [...groupBy(recordList(worldviewCreates), titleOf)])
   const shared = new Set(namesakes.flatMap(([title, all]) => (new Set(all.map(typeOf)).size > 1 ? title : [])))
   return (item: object) => {
-    const title = titleOf(asRecord(item))
-    return shared.has(title) ? `${title}\n${typeOf(asRecord(item))}` : title
+    const title = titleOf(item)
+    return shared.has(title) ? `${title}\n${typeOf(item)}` : title
   }
 }
 
-/** On a conflict the existing item wins. Null when nothing is left to propose. */
-function mergeGlobalAssistantProposals(
-  existing: GlobalAssistantProposal,
-  incoming: GlobalAssistantProposal,
-): GlobalAssistantProposal | null {
-  const title = (item: { title: string }) => item.title
-  const name = (item: { name: string }) => item.name
-  const matchTitle = (item: MatchByTitle) => item.matchTitle
-  const matchName = (item: MatchByName) => item.matchName
-  const lists = {
-    constraintCreates: distinct([...existing.constraintCreates, ...incoming.constraintCreates], title),
-    worldviewCreates: distinct(
-      [...existing.worldviewCreates, ...incoming.worldviewCreates],
-      entryNames(existing, incoming),
-    ),
-    worldviewUpdates: distinct([...existing.worldviewUpdates, ...incoming.worldviewUpdates], matchTitle),
-    characterCreates: distinct([...existing.characterCreates, ...incoming.characterCreates], name),
-    characterUpdates: distinct([...existing.characterUpdates, ...incoming.characterUpdates], matchName),
-    characterDeletes: distinct([...existing.characterDeletes, ...incoming.characterDeletes], matchName),
-    organizationCreates: distinct([...existing.organizationCreates, ...incoming.organizationCreates], name),
-    organizationUpdates: distinct([...existing.organizationUpdates, ...incoming.organizationUpdates], matchName),
-    ...mergeOutlines(existing, incoming),
-    notes: distinct([...existing.notes, ...incoming.notes], (note) => note).filter((note) => note.trim()),
-  }
-  const offered = new Set(Object.values(lists).flatMap((list) => recordList(list).map(nameOfItem)))
-  const omitted = uniqueTrimmedList([...(existing.omitted ?? []), ...(incoming.omitted ?? [])]).filter(
-    (name) => !offered.has(name),
-  )
-  if ([...Object.values(lists), omitted].every((list) => list.length === 0)) return null
-  return { summary: incoming.summary || existing.summary, ...lists, ...(omitted.length > 0 && { omitted }) }
-}
-
-const outlined = (field: string, volume: string) => (item: UnknownRecord) =>
-  extractOutlineKey(item[field], item[volume])
+export type ItemList = Exclude<keyof SettingProposalDraft, 'notes' | 'omitted'>
 
 /** What names an item. A later one with the same name speaks of the same record. */
 const ITEM_NAMES = Object.entries({
@@ -216,9 +169,34 @@ const ITEM_NAMES = Object.entries({
   characterDeletes: named('matchName'),
   organizationCreates: named('name'),
   organizationUpdates: named('matchName'),
-  outlineCreates: outlined('title', 'volume'),
-  outlineUpdates: outlined('matchTitle', 'matchVolume'),
-})
+  outlineCreates: createKey,
+  outlineUpdates: updateKey,
+} satisfies Record<ItemList, unknown>)
+
+const namesIn = (...answers: readonly GlobalAssistantProposal[]) =>
+  ITEM_NAMES.map(([list, name]) => [list, list === 'worldviewCreates' ? entryNames(...answers) : name] as const)
+
+/** On a conflict the existing item wins. Null when nothing is left to propose. */
+function mergeGlobalAssistantProposals(
+  existing: GlobalAssistantProposal,
+  incoming: GlobalAssistantProposal,
+): GlobalAssistantProposal | null {
+  const items = namesIn(existing, incoming).map(([list, nameOf]) => {
+    const both = [existing, incoming].flatMap((one) => recordList(asRecord(one)[list]))
+    return [list, distinct(both, nameOf)]
+  })
+  const lists: Omit<GlobalAssistantProposal, 'summary' | 'omitted'> = {
+    ...Object.fromEntries(items),
+    ...mergeOutlines(existing, incoming),
+    notes: distinct([...existing.notes, ...incoming.notes], (note) => note).filter((note) => note.trim()),
+  }
+  const offered = new Set(Object.values(lists).flatMap((list) => recordList(list).map(nameOfItem)))
+  const omitted = uniqueTrimmedList([...(existing.omitted ?? []), ...(incoming.omitted ?? [])]).filter(
+    (name) => !offered.has(name),
+  )
+  if ([...Object.values(lists), omitted].every((list) => list.length === 0)) return null
+  return { summary: incoming.summary || existing.summary, ...lists, ...(omitted.length > 0 && { omitted }) }
+}
 
 /** What an item is called on its card. */
 export function nameOfItem(item: object): string {
@@ -246,8 +224,7 @@ function corrected(item: UnknownRecord, later: UnknownRecord): UnknownRecord {
 
 /** The proposal with what `later` says of its items. All else stays, as the very records that they are. */
 function withCorrections(proposal: GlobalAssistantProposal, later: GlobalAssistantProposal): GlobalAssistantProposal {
-  const lists = ITEM_NAMES.map(([list, name]) => {
-    const nameOf = list === 'worldviewCreates' ? entryNames(proposal, later) : name
+  const lists = namesIn(proposal, later).map(([list, nameOf]) => {
     const corrections = groupBy(recordList(asRecord(later)[list]), nameOf)
     const items = recordList(asRecord(proposal)[list]).map((item) =>
       ((nameOf(item) && corrections.get(nameOf(item))) || []).reduce(corrected, item),

@@ -1,12 +1,12 @@
 // A book is stored as two lists, its chapters and the items of its plan. Whoever asks what one says of the other asks here.
 // Which chapters stand beside one, `neighboursOf` tells: a copy may stand between them.
-import { countsThrough, hasLowerNumber, numberOf, unitNumbers } from '@shared/outline/next-number'
+import { hasLowerNumber, numberOf, unitNumbers, volumesCountOn } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { hasOwnName } from '@shared/text/episode-titles'
 import { stripImportedLinePrefix } from '@shared/text/headings'
 import { withNumber, withUnitRange } from '@shared/text/unit-titles'
-import { cachedFor, groupBy, trimmedText, uniqueBy, uniqueTrimmedList } from '@shared/values'
+import { cachedFor, groupBy, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { chaptersOfBook } from './conflict-copy'
 import { isPlaceholderSummary, plannedRange, type ToldPlot, toldSummary } from './outline-summary'
 import { isOfText, type Renamed, storedMark } from './source-mark'
@@ -97,10 +97,7 @@ export function bookOf({ chapters, outlineItems }: Book) {
    * so alone.
    */
   function presentPlan(): OutlineItem[] {
-    // Within a volume, what was put in may have the number of the next one.
-    const isOneCount = [outlineItems, chapters].every((units) =>
-      countsThrough(uniqueBy<Pick<OutlineItem, 'volumeId' | 'title'>>(units, (unit) => unit.volumeId + numberOf(unit))),
-    )
+    const isOneCount = [outlineItems, chapters].every(volumesCountOn)
     const countOf = ({ volumeId }: Pick<OutlineItem, 'volumeId'>) => (isOneCount ? '' : volumeId)
     return [...groupBy(outlineItems, countOf)].flatMap(([count, listed]) => {
       const taken = new Set(unitNumbers(chapters.filter((chapter) => countOf(chapter) === count)))
@@ -112,7 +109,9 @@ export function bookOf({ chapters, outlineItems }: Book) {
         const tellers = tellersOf(item.id)
         const own = unitNumbers(tellers)
         // Whoever has numbered the rest of his plan anew has counted the inserted ones already.
-        const counted = first >= planned ? Math.max(first + Math.min(0, present - planned), present + 1) : first
+        // One that was put off still bears a number that the text has given to another.
+        const isNext = first >= planned || (taken.has(first) && own.length === 0)
+        const counted = isNext ? Math.max(first + Math.min(0, present - planned), present + 1) : first
         // Of a range, the first chapters may not be there yet.
         let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
         const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)
@@ -156,8 +155,11 @@ export function bookOf({ chapters, outlineItems }: Book) {
       !nearest || chapterOf(item.id) || (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
     const behind = plan.slice(plan.findLastIndex((item) => item.volumeId === volumeId) + 1)
     const ahead = plan.slice(0, nearest ? plan.findIndex((item) => item.volumeId === volumeId) : 0)
-    const before = [...ahead.filter(({ id }) => !chapterOf(id)), ...items.slice(0, position)]
-    return [...before.filter(hasHappened).slice(-3), ...[...items.slice(position), ...behind].slice(0, 3)]
+    const before = [...ahead.filter(({ id }) => !chapterOf(id)), ...items.slice(0, position)].filter(hasHappened)
+    // What has no chapter is told nowhere else: two may have been joined.
+    const isNeeded = (item: OutlineItem) => item === before.at(-1) || !chapterOf(item.id)
+    const told = new Set(before.toSorted((a, b) => Number(isNeeded(a)) - Number(isNeeded(b))).slice(-3))
+    return [...before.filter((item) => told.has(item)), ...[...items.slice(position), ...behind].slice(0, 3)]
   }
 
   /** Items as they have come to pass: `toldOf` says what happens in a chapter, if that is written. */

@@ -199,6 +199,16 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
     ['第1章', '第2章：灯船', '第3章：归航', ' 第4章'],
   ],
   [
+    'a plot that was put off is no second one of a written number',
+    ['第1章', '第3章：来信', '第2章：决裂', '第4章', '第5章'],
+    [
+      ['第1章', 0],
+      ['第2章：来信', 1],
+      ['第5章', 4],
+    ],
+    ['第1章', '第2章：来信', '第3章：决裂', '第4章', '第5章'],
+  ],
+  [
     'the next volume counts anew',
     ['第1章', '第2章', ' 第1章', ' 第5章'],
     [['第1章', 0], ['第2章'], ['第3章', 1], [' 第1章', 2]],
@@ -228,6 +238,15 @@ it.each([
   const next = aChapter({ id: 'c4', title, outlineItemId: 'o4', volumeId: 'v2' })
   const around = bookOf({ chapters: [written, next], outlineItems }).planAround(next)
   expect(around.map((item) => item.title)).toEqual(expected)
+})
+
+it('a plot whose chapter was joined with the one before it is still told to those far behind', () => {
+  const outlineItems = [1, 2, 3, 4, 5, 6, 7].map((at) => anOutlineItem({ id: `o${at}`, title: `第${at}章` }))
+  const chapters = outlineItems
+    .filter(({ id }) => id !== 'o3')
+    .map(({ id, title }) => aChapter({ id, title, outlineItemId: id }))
+  const around = bookOf({ chapters, outlineItems }).planAround(chapters.at(-1))
+  expect(around.map(({ title }) => title)).toEqual(['第3章', '第5章', '第6章', '第7章'])
 })
 
 it.each([

@@ -75,9 +75,17 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
 
 const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
 
+/** Whether a chapter's item has got another number alone, with which the numbers of the volume rise as they did. */
+function makesRoom(chapter: ChapterRecord, { title }: OutlineItem, chapters: readonly ChapterRecord[]): boolean {
+  const own = chapters.filter(({ volumeId }) => volumeId === chapter.volumeId)
+  const numbers = unitNumbers(own.map((each) => (each === chapter ? { title } : each)))
+  const isRising = numbers.every((number, at) => at === 0 || number > numbers[at - 1]!)
+  return isRising && withNumber(chapter.title, unitNumberOf(title) ?? 0) === title
+}
+
 /**
- * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the plot that nobody has
- * replaced by what its text tells.
+ * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the number that makes
+ * room, and the plot that nobody has replaced by what its text tells.
  */
 export function withValuesOfItems(
   chapters: readonly ChapterRecord[],
@@ -99,7 +107,9 @@ export function withValuesOfItems(
       (field) =>
         valueIn(item, field) !== valueIn(before, field) &&
         chapter[field] === valueIn(before, field) &&
-        (!isWritten || (field === 'summary' && !storedMark(chapter.summarySource))),
+        (!isWritten ||
+          (field === 'summary' && !storedMark(chapter.summarySource)) ||
+          (field === 'title' && makesRoom(chapter, item, chapters))),
     )
     return followed.length > 0
       ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, valueIn(item, field)])) }

@@ -100,20 +100,21 @@ const ledgerOf = ({ scriptDraft }: FusionEpisodeSlot): string =>
 
 /**
  * The scripts before the episode tell best how things stand. The board's own ledger tells it behind the last outline, so
- * only an outline that goes on from there gets it, as long as it is not that of a script or an outline which no longer holds.
+ * only an outline that goes on from there gets it, as long as it is not that of an outline which no longer holds, or of
+ * a script that isn't the last.
  */
 function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number): string {
   const place = placeOf(board.episodes, episodeNumber)
   const earlier = board.episodes.slice(0, place)
-  const isOutdated = board.episodes.some(
-    ({ scriptDraft }) => scriptDraft?.status === 'stale' && scriptDraft.continuityLedger === board.continuityLedger,
-  )
+  const last = earlier.findLast(ledgerOf)
+  const isBehind = ({ scriptDraft }: FusionEpisodeSlot) => scriptDraft?.continuityLedger === board.continuityLedger
+  const isOutdated = !!board.continuityLedger && board.episodes.some((slot) => slot !== last && isBehind(slot))
   const outline = earlier.findLast(({ draft }) => draft)?.draft
   const isRetold = outline?.isEdited && !outline.endingHook
   const isOutlined = board.episodes.slice(place).some(({ draft }) => draft)
   const goesOn = !isOutlined && !board.episodes.slice(place + 1).some(ledgerOf)
-  const last = earlier.findLast(ledgerOf)
-  return goesOn && !isOutdated && !isRetold ? board.continuityLedger : last ? ledgerOf(last) : ''
+  const until = last?.draft && last.draft !== outline ? `（写到《${last.draft.title}》为止）` : ''
+  return goesOn && !isOutdated && !isRetold ? board.continuityLedger : last ? until + ledgerOf(last) : ''
 }
 
 /** The board as a request for this episode may know it: nothing that comes later has happened yet. */

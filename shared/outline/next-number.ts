@@ -5,7 +5,7 @@ import { isConflictCopy } from '@shared/text/title-marks'
 import { createAsideTests, isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
-import { cachedFor } from '@shared/values'
+import { cachedFor, uniqueBy } from '@shared/values'
 import { insertIntoVolumeSection } from './items'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
@@ -45,6 +45,10 @@ export function countsThrough(units: readonly Pick<Unit, 'title'>[]): boolean {
   const numbers = unitNumbers(units)
   return new Set(numbers).size === numbers.length
 }
+
+/** Whether the volumes do so together: within one, a second part or what was put in may have the number of another. */
+export const volumesCountOn = (units: readonly Unit[]): boolean =>
+  countsThrough(uniqueBy(units, (unit) => unit.volumeId + numberOf(unit)))
 
 /** Whether the numbers run from 1 to the last, each once. */
 export function areCounted(units: readonly Pick<Unit, 'title'>[]): boolean {

@@ -30,16 +30,11 @@ type SplitOrder = Partial<ChapterParallelDocument>
 
 export const orderOf = (made: SplitOrder) => [
   ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || ''],
-  // Only automatic storyboards are told the style.
-  made.storyboardOptions && made.visualStyle,
   parseStoryboardOptionsSnapshot(made.storyboardOptions),
 ]
 
-/** Whether a document was ordered alike. Its text may have changed since. Of earlier ones nobody knows the style. */
-export function isOfOrder(made: SplitOrder, order: SplitOrder): boolean {
-  const { visualStyle } = made.visualStyle === undefined ? made : order
-  return isSameValue(orderOf(made), orderOf({ ...order, visualStyle }))
-}
+/** Whether a document was ordered alike. Its text may have changed since, and its style follows the project by itself. */
+export const isOfOrder = (made: SplitOrder, order: SplitOrder): boolean => isSameValue(orderOf(made), orderOf(order))
 
 interface SplitPlace {
   chapterId: string

@@ -182,7 +182,7 @@ export function createCanvas() {
       const isNew = others.length === card.references.length
       const next = withReferences(
         card,
-        isNew ? [...others, chosenPicture(reference, library.assets.value)] : others,
+        isNew ? [...others, chosenPicture(reference, card, library.assets.value)] : others,
         library.assets.value,
       )
       const isFrame = isNew && reference.kind === 'image' && openFrames({ ...next, frames: [] }, card.mode).length > 0

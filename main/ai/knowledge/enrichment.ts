@@ -28,10 +28,11 @@ const HYBRID_RETRIEVAL_TASKS = [
   'chapter-scene-plan',
 ] as const
 
-/** The last chapters are told by their text. */
-const quotedIn = ({ relatedChapters, previousChapterHandoff }: AiTaskContext) =>
+/** The last chapters are told by their text, earlier ones by their endings. */
+const quotedIn = ({ relatedChapters, earlierChapterSummaries, previousChapterHandoff }: AiTaskContext) =>
   scalarTextList([
     ...recordList(relatedChapters).map(({ preview }) => preview),
+    ...recordList(earlierChapterSummaries).map(({ summary }) => summary),
     asRecord(previousChapterHandoff).endingText,
   ]).join('\n')
 
@@ -91,12 +92,12 @@ export function createContextEnrichment(
       const earlier = recordList(context.earlierChapterSummaries)
       const known = isToldState || earlier.length > 0 ? readState(db, projectId, context, asked?.plan) : undefined
       const held = isToldState ? known : undefined
-      const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
-      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, held, cards, quotedIn(context)) : ''
       if (known && earlier.length > 0) {
         const [opener, ...told] = withEvents(db, projectId, [asRecord(context.novelOpenerSummary), ...earlier], known)
         Object.assign(context, { novelOpenerSummary: opener, earlierChapterSummaries: told })
       }
+      const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
+      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, held, cards, quotedIn(context)) : ''
       const threads = recordList(context.plotThreads)
       if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
       // The page tells those of the author.

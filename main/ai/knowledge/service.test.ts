@@ -310,10 +310,13 @@ describe('after a draft', () => {
     }))
     for (const [at, text] of ['△ 王虎翻墙逃走。', '△ 账本烧成了灰。'].entries()) await write(`c${at + 1}`, text)
     const [novelOpenerSummary, ...earlierChapterSummaries] = plans
-    const context = { projectKind: 'short-drama', novelOpenerSummary, earlierChapterSummaries }
+    const passagesAbout = { plan: '林晚去找烧成灰的账本', until: 'c2' }
+    const context = { projectKind: 'short-drama', novelOpenerSummary, earlierChapterSummaries, passagesAbout }
     const { prompt } = await draft(3, undefined, context, 'short-drama-episode-draft')
     expect(prompt).toContain('王虎死了（正文结尾：△ 王虎翻墙逃走。）')
     expect(prompt).toContain('账本找到了（正文结尾：△ 账本烧成了灰。）')
+    // Once is enough.
+    expect(prompt.split('账本烧成了灰')).toHaveLength(2)
   })
 })
 

@@ -49,6 +49,20 @@ describe('prompts', () => {
   })
 
   test.each<AiTaskKind>([
+    ...(['chapter-first-draft', 'chapter-repair', 'chapter-assistant', 'chapter-summarize', 'story-opening'] as const),
+    ...([
+      'short-drama-episode-draft',
+      'short-drama-repair',
+      'short-drama-director-script',
+      'short-drama-opening',
+    ] as const),
+    ...(['outline-item', 'outline-batch', 'outline-chain', 'outline-enhance', 'workflow-documents'] as const),
+  ])('of %s leave it to the author in which script he writes', (task) => {
+    const { system, user } = getTaskHandler(task).buildPrompt(inputOf(task, DRAMA))
+    expect(system + user).toContain('用繁体写')
+  })
+
+  test.each<AiTaskKind>([
     ...(['chapter-memo', 'chapter-first-draft', 'chapter-audit', 'chapter-repair', 'chapter-assistant'] as const),
     ...(['outline-item', 'outline-batch', 'outline-enhance', 'short-drama-episode-draft'] as const),
     ...(['short-drama-audit', 'short-drama-repair', 'short-drama-review-story', 'short-drama-review-global'] as const),

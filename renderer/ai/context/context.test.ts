@@ -177,6 +177,17 @@ test.for<[string, string, string[]]>([
   expect(around.outlineItems.map((item) => item.title)).toEqual(told)
 })
 
+test('what is written ahead in the next volume is far off, also behind a chapter that was cut in two', async () => {
+  const titles = ['第1章：渡口', '第1章（下）：灯船', '第2章：来信', '第5章：归航']
+  const chapters = titles.map((title, at) => aChapter({ id: title, title, volumeId: at < 3 ? 'v1' : 'v2' }))
+  const texts = new Map(titles.map((title) => [title, `${title}的事。`]))
+  const [, , letter, homecoming] = await Promise.all(
+    chapters.map((chapter) => readNeighbourhood(aWorkspace({ chapters }), chapter, async () => texts)),
+  )
+  expect(letter!.textBehind).toBeNull()
+  expect(homecoming!.previous).toMatchObject({ title: '第2章：来信', missing: { first: 3, last: 4 } })
+})
+
 test.each(['', '<p>她上了船。</p>'])(
   'a draft is sent to the ending of the one before it only where that has one: %s',
   async (text) => {

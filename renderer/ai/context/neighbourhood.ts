@@ -10,7 +10,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { asidesOf } from '@shared/episodes/asides'
 import { renamedIn } from '@shared/episodes/name-index'
 import { toldVolume } from '@shared/fusion/outline-volumes'
-import { countsThrough, numberOf } from '@shared/outline/next-number'
+import { numberOf, volumesCountOn } from '@shared/outline/next-number'
 import { writtenText } from '@shared/stand-ins/texts'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -126,7 +126,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // Four texts give up more than the plots take, so that the fullest request doesn't grow.
   const roomLeft = UNTOLD_PREVIEW - JSON.stringify([summaries, outlineItems]).length / 3
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
-  const isOneCount = countsThrough(story)
+  const isOneCount = volumesCountOn(story)
   const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
   // Of an item such as 第71-80章 the others may not be there yet.
   const { first = 1, last = 0 } = (currentOutlineItem && plannedRange(currentOutlineItem)) ?? {}

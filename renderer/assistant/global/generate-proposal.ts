@@ -77,7 +77,8 @@ export async function generateProposal(
   if (!userPrompt || store.isAiTaskRunning(runKey(PROPOSAL_TASK_KEY, at))) return false
   const asked = omitted ? {} : { lastProposalPrompt: userPrompt, lastAssistantReply: reply.content }
   if (!store.updateAssistantSessionProposal(asked, at)) return false
-  const workspace = store.getProjectWorkspace(project.id)
+  const projectConstraints = store.getProjectConstraints(project.id)
+  const workspace = { ...store.getProjectWorkspace(project.id), projectConstraints }
 
   async function request(): Promise<GlobalAssistantProposal | null> {
     const told = replyToPropose(earlier, reply)

@@ -6,17 +6,17 @@ import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'
 import {
   CONSTRAINT_WEIGHT_NAMES,
+  type ItemList,
   isConstraintLocked,
   readConstraintWeight,
-  type SettingProposalDraft,
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
 import { withoutAsides } from '@shared/chapters/outline-summary'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { findVolume } from '@shared/outline/find-volume'
-import { countsThrough, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
+import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
+import { insertIntoStory, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -25,6 +25,7 @@ import { volumeNameOf } from '@shared/text/headings'
 import { listed } from '@shared/text/listed'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { isBareUnitName } from '@shared/text/unit-names'
+import { withNumber } from '@shared/text/unit-titles'
 import {
   asRecord,
   cutText,
@@ -223,7 +224,11 @@ function volumeToWriteIn(store: AppStore, name = ''): string | undefined {
   const held = volumeNamed(store, name)
   const title = volumeNameOf(name, kindOf(store))
   if (held && title && isUnplanned(store, held)) store.updateOutlineVolume(held.id, { title })
-  return held || !name ? held?.id : store.createOutlineVolume({ title: title || name })
+  if (held || !name) return held?.id
+  // Whoever takes over the third volume first has a place for the second. A work of far fewer is counted otherwise.
+  const missing = (volumeNumberOf(name) ?? 0) - store.outlineVolumes.length - 1
+  for (let left = missing < 20 ? missing : 0; left > 0; left--) store.createOutlineVolume()
+  return store.createOutlineVolume({ title: title || name })
 }
 
 const isUnplanned = ({ outlineItems }: AppStore, { id, title }: OutlineVolume) =>
@@ -252,17 +257,16 @@ function findPlanned<Item extends { title: string }>(
   return findOutlineByTitle(isEpisode ? items : items.filter(isInVolume), title)
 }
 
-/** A new item comes under the title of the chapter that tells it, so that this finds it. Either may have moved by now. */
+/** A new item comes under the title and in the volume of the chapter that tells it, so that this finds it. */
 export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarget, conflict, summary }: FieldTexts) {
-  const teller = store.chapters.find(({ id }) => id === toldBy)
-  const isFound = teller && unitNumberOf(teller.title) === unitNumberOf(title ?? '')
-  const volumeId = volumeNamed(store, volume)?.id
-  return { title: isFound ? teller.title : title, volumeId, wordTarget, conflict, summary }
+  const teller = store.chapters.find((chapter) => chapter.title === toldBy)
+  const volumeId = teller?.volumeId ?? volumeNamed(store, volume)?.id
+  return { title: teller?.title ?? title, volumeId, wordTarget, conflict, summary }
 }
 
 /** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
 function newVolumeFinder(store: AppStore) {
-  const isCounted = kindOf(store) === 'short-drama' || [store.chapters, store.outlineItems].every(countsThrough)
+  const isCounted = kindOf(store) === 'short-drama' || [store.chapters, store.outlineItems].every(volumesCountOn)
   return (title = ''): OutlineVolume | undefined => {
     const number = isCounted ? unitNumberOf(title) : undefined
     return (number && volumeOfNumber(store, number)) || store.findAuthorVolume()
@@ -271,21 +275,30 @@ function newVolumeFinder(store: AppStore) {
 
 function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void {
   const volumeId = volumeToWriteIn(store, texts.volume)
-  const fields = { ...outlineFields(store, texts), volumeId, status: 'planned' as const }
+  const fields = { ...outlineFields(store, texts), status: 'planned' as const }
   const { title = '' } = texts
   const ofProposal = store.outlineItems.filter(({ id }) => isOfProposal(id))
   const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
   else {
-    const id = store.createOutlineItem({ ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
-    if (fields.title !== title) store.updateOutlineItem(id, { title })
+    const place = volumeId ?? newVolumeFinder(store)(title)?.id
+    const id = store.createOutlineItem({ ...fields, volumeId: texts.toldBy ? fields.volumeId : place })
+    const number = unitNumberOf(fields.title ?? '')
+    if (number && texts.toldBy) store.updateOutlineItem(id, { title: withNumber(title, number), volumeId: place })
   }
 }
 
 const outline: Category = {
   name: '大纲',
-  labels: { title: '标题', volume: '所属', wordTarget: '目标字数', conflict: '冲突', summary: '摘要' },
+  labels: {
+    title: '标题',
+    toldBy: '对应正文',
+    volume: '所属',
+    wordTarget: '目标字数',
+    conflict: '冲突',
+    summary: '摘要',
+  },
   required: ['title', 'summary'],
   placeholder: '选择要更新的大纲节点',
   targets: outlineTargets,
@@ -297,6 +310,7 @@ const outline: Category = {
     const matchVolume = volumeNamed(store, texts.matchVolume)
     return withoutEmptyFields({
       ...texts,
+      toldBy: store.chapters.find(({ id }) => id === texts.toldBy)?.title,
       volume: isToBeMade ? texts.volume : volume && volumeLabel(store, volume),
       matchVolume: matchVolume && volumeLabel(store, matchVolume),
     })
@@ -330,7 +344,7 @@ const outline: Category = {
 }
 
 export interface ProposalList {
-  key: Exclude<keyof SettingProposalDraft, 'notes' | 'omitted'>
+  key: ItemList
   category: Category
   /** "upsert" creates, unless the project has the item already. */
   does: 'upsert' | 'update' | 'delete'
@@ -386,7 +400,7 @@ export const PROPOSAL_LISTS: readonly ProposalList[] = [
     category: outline,
     does: 'upsert',
     retitles: true,
-    card: { tag: 'wordTarget', text: 'summary', details: { volume: '所属', conflict: '冲突' } },
+    card: { tag: 'wordTarget', text: 'summary', details: { toldBy: '对应正文', volume: '所属', conflict: '冲突' } },
   },
   {
     key: 'outlineUpdates',

@@ -4,8 +4,6 @@ import type { ReplacedText } from '@shared/assistant/types'
 import { isSameValue } from '@shared/values'
 import { type Category, type FieldTexts, PROPOSAL_LISTS, saysNothing, type Target, textsOf } from './proposal-lists'
 
-const MAX_KEPT = 300
-
 interface WrittenRecords {
   category: Category
   ids: readonly string[]
@@ -41,7 +39,7 @@ export function keepReplaced(store: AppStore, records: readonly WrittenRecords[]
   if (replaced.length === 0) return
   const kept = store.activeGlobalAssistantSession?.replacedTexts ?? []
   const others = kept.filter((text) => !replaced.some((one) => isSameValue(one, text)))
-  store.updateAssistantSessionProposal({ replacedTexts: [...replaced, ...others].slice(0, MAX_KEPT) })
+  store.updateAssistantSessionProposal({ replacedTexts: [...replaced, ...others] })
 }
 
 interface KeptText extends ReplacedText {

@@ -3,11 +3,22 @@ import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
 import { normalizeGlobalAssistantProposal, takeInProposal } from '@shared/assistant/proposals'
+import { bookOf } from '@shared/chapters/book'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
+import { PROPOSAL_LISTS } from './proposal-lists'
 import { keepReplaced, keptTexts } from './replaced-texts'
-import { buildReviewFiles, findLosses, findNeeded, rebasedDraft, withoutFiles, writeBack } from './review-files'
+import {
+  buildReviewFiles,
+  findLosses,
+  findNeeded,
+  findNewItems,
+  rebasedDraft,
+  withoutFiles,
+  withTellers,
+  writeBack,
+} from './review-files'
 
 useFakeClock()
 
@@ -51,6 +62,18 @@ test('a constraint is shown in words, counts as the author has changed them, and
   const metadata = { scope: 'project', weight: 'important', locked: false }
   expect(store.projectConstraints).toMatchObject([{ title: '不死人', content: '谁都可以死', metadata }])
   await settle()
+})
+
+test('a constraint in which a word changes replaces nothing, unless somebody has changed it since', async () => {
+  const { store } = await startStore()
+  const content = '前十章不死人，第十一章起主角可以失去一个同伴。'
+  store.upsertProjectConstraint({ title: '不死人', content })
+  const given = { constraintCreates: [{ title: '不死人', content: content.replace('一个', '两个') }] }
+  const proposal = normalizeGlobalAssistantProposal(withOrigin(given, 'r1', store))!
+  const [update] = buildReviewFiles(store, proposal, {})
+  expect(update).toMatchObject({ action: 'update', replaced: [] })
+  store.upsertProjectConstraint({ id: update!.target!.id, title: '不死人', content: `${content}他不能是沈舟。` })
+  expect(buildReviewFiles(store, proposal, {})[0]).toMatchObject({ replaced: [{ field: 'content' }] })
 })
 
 test('a character that is given another name stays known by the one that the book has', async () => {
@@ -165,6 +188,22 @@ test('a text that mostly goes is asked about, and can be put back', async () => 
   keptTexts(store)[0]?.putBack?.()
   expect(store.characters.find((character) => character.id === id)).toMatchObject({ role: '女主', description })
   expect(keptTexts(store)).toMatchObject([{ text: '她会潜水。' }])
+  await settle()
+})
+
+test('a long plan that is written over can be put back whole', async () => {
+  const plots = Array.from({ length: 160 }, (_, at) => ({
+    id: `o${at}`,
+    conflict: `旧冲突${at}`,
+    summary: `旧梗概${at}`,
+  }))
+  const { store } = await startStore(aPayload({ outlineItems: plots.map(anOutlineItem) }))
+  const [category] = PROPOSAL_LISTS.flatMap((list) => (list.key === 'outlineUpdates' ? list.category : []))
+  keepReplaced(store, [{ category: category!, ids: plots.map(({ id }) => id) }], () => {
+    for (const { id } of plots) store.updateOutlineItem(id, { conflict: '新冲突', summary: '新梗概' })
+  })
+  for (const { putBack } of keptTexts(store)) putBack?.()
+  expect(store.outlineItems).toMatchObject(plots)
   await settle()
 })
 
@@ -317,6 +356,69 @@ test('a plan in two volumes brings both into a work that has but its first', asy
   await settle()
 })
 
+test.each(['章', '集'])(
+  'texts without a plan go along with theirs into its volumes, the second one first: 第1%s',
+  async (unit) => {
+    const [projectKind, volume] = unit === '章' ? (['novel', '卷'] as const) : (['short-drama', '组'] as const)
+    const chapters = [1, 2, 3, 4].map((number) =>
+      aChapter({ id: `c${number}`, title: `第${number}${unit}：旧${number}`, content: '<p>灯灭了。</p>' }),
+    )
+    const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind })] }))
+    const outlineCreates = [1, 2, 3, 4].map((number) => ({
+      ...{ title: `第${number}${unit}：新${number}`, summary: `事${number}` },
+      volume: number < 3 ? `第一${volume}：夜航` : `第二${volume}：归航`,
+    }))
+    const proposal = withTellers(store, normalizeGlobalAssistantProposal({ outlineCreates })!)
+    for (const name of ['归航', '夜航']) {
+      const files = buildReviewFiles(store, proposal, {}).filter(({ texts }) => texts.volume?.includes(name))
+      expect(store.episodesMovedBy(findNewItems(store, files, {}))).toEqual([])
+      writeBack(store, files, {})
+    }
+    const inVolumes = store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.chapters.flatMap((chapter) =>
+        chapter.volumeId === id ? `${chapter.title} ${bookOf(store).itemOf(chapter)?.summary}` : [],
+      ),
+    ])
+    expect(inVolumes).toEqual([
+      ['夜航', `第1${unit}：旧1 事1`, `第2${unit}：旧2 事2`],
+      ['归航', `第3${unit}：旧3 事3`, `第4${unit}：旧4 事4`],
+    ])
+    await settle()
+  },
+)
+
+test.each(['novel', 'short-drama'] as const)(
+  'each volume of a plan keeps its items and its place, whichever is taken over first: %s',
+  async (projectKind) => {
+    const [unit, volume] = projectKind === 'novel' ? ['章', '卷'] : ['集', '组']
+    const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind })] }))
+    const names = ['夜航', '潮落', '归航']
+    const outlineCreates = names.flatMap((name, at) =>
+      [1, 2].map((nth) => ({
+        title: `第${2 * at + nth}${unit}：${name}${nth}`,
+        summary: `${name}${nth}的事`,
+        volume: `第${'一二三'[at]}${volume}：${name}`,
+      })),
+    )
+    let proposal = normalizeGlobalAssistantProposal({ outlineCreates })
+    for (const name of ['归航', '潮落', '夜航']) {
+      const files = buildReviewFiles(store, proposal, {}).filter(({ title }) => title.includes(name))
+      expect(files.map(({ texts }) => texts.volume)).toEqual(
+        Array(2).fill(outlineCreates[2 * names.indexOf(name)]!.volume),
+      )
+      writeBack(store, files, {})
+      proposal = withoutFiles(proposal!, files)
+    }
+    const inVolumes = store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.outlineItems.filter(({ volumeId }) => volumeId === id).map((item) => item.title.slice(-3)),
+    ])
+    expect(inVolumes).toEqual(names.map((name) => [name, `${name}1`, `${name}2`]))
+    await settle()
+  },
+)
+
 test('of several items with one title, the one of the named volume is updated, and a new one replaces no other', async () => {
   const { store } = await startStore()
   const last = store.createOutlineVolume({ title: '潮落' })
@@ -427,6 +529,36 @@ test.each([
     expect(store.outlineItems.map(({ conflict }) => conflict === '新冲突')).toEqual([false, false, false, true])
   },
 )
+
+test.each([
+  ['as the plan', ['第1章：甲', '第2章：乙', '第3章：丙'], ['第1章：甲', '第3章：乙', '第4章：丙']],
+  ['one more than the plan', ['第1章：甲', '第2章：乙', '第3章：上架感言', '第4章：丙'], undefined],
+  ['on behind the plan', ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：感言'], undefined],
+])('written chapters that count %s: those behind a new one of the plan, by either door', async (_, titles, after) => {
+  const names = ['甲', '乙', '丙']
+  const outlineItems = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
+  const chapters = titles.map((title, at) => {
+    const outlineItemId = names.find((name) => title.endsWith(name)) ?? ''
+    return aChapter({ id: `c${at}`, title, outlineItemId, content: '<p>雾没有散。</p>' })
+  })
+  const inserted = { title: '第2章：新', summary: '插进来的' }
+  const moved = [2, 3].map((number) => {
+    const name = names[number - 1]!
+    return { id: name, matchTitle: `第${number}章：${name}`, title: `第${number + 1}章：${name}`, reason: '顺延' }
+  })
+  const { store: byAssistant } = await startStore(aPayload({ outlineItems, chapters }))
+  const proposal = normalizeGlobalAssistantProposal({ outlineCreates: [inserted], outlineUpdates: moved })
+  writeBack(byAssistant, buildReviewFiles(byAssistant, proposal, {}), {})
+  await settle()
+  const { store: byHand } = await startStore(aPayload({ outlineItems, chapters }))
+  for (const { id, title } of moved.toReversed()) byHand.updateOutlineItem(id, { title }, { fromForm: true })
+  byHand.createOutlineItem(inserted)
+  await settle()
+  for (const store of [byAssistant, byHand]) {
+    expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
+    expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
+  }
+})
 
 test.each([
   [0, ['1葬礼', '2新一', '4遗嘱', '5钟表铺']],

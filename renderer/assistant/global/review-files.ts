@@ -1,6 +1,7 @@
 // A proposal as the author reviews it, one file per item, and the writing back of those that were accepted.
 
 import type { AppStore } from '@renderer/store'
+import { highestFirst } from '@shared/ai/context-budget'
 import { hasCutMark, withCutPart } from '@shared/assistant/cut-mark'
 import { extractEpisodeKey, isNumberedAnew } from '@shared/assistant/episode-key'
 import { hasProposalContent } from '@shared/assistant/proposals'
@@ -72,7 +73,8 @@ const idOf = (list: ProposalList, item: object) => `${list.key}-${stableStringif
 const escapeDiffPath = (path: string) => path.replace(/\s+/g, '_').replaceAll('\\', '/')
 
 function labeledText({ labels }: Category, texts: FieldTexts): string {
-  return writeLabeledText(Object.entries(labels).map(([name, label]) => [label, texts[name] ?? '']))
+  const shown = Object.entries(labels).filter(([name]) => name !== 'toldBy' || texts.toldBy)
+  return writeLabeledText(shown.map(([name, label]) => [label, texts[name] ?? '']))
 }
 
 const nameIn = (texts: FieldTexts) => texts.title ?? texts.name
@@ -181,7 +183,9 @@ function toFile(
     texts = withCutParts(withKeptName(given, target, list.retitles ? '' : title), old)
     texts = withHeldTags(texts, old, does === 'upsert')
     // What the model has only repeated changes nothing.
-    texts = Object.fromEntries(Object.entries(texts).filter(([field, text]) => text !== known[field]))
+    texts = Object.fromEntries(
+      Object.entries(texts).filter(([field, text]) => field !== 'toldBy' && text !== known[field]),
+    )
     texts = withPresentNumber(texts, known, target)
   }
   const folder = target?.place ?? texts.matchVolume ?? texts.volume
@@ -214,18 +218,20 @@ function renumberedIds(proposal: GlobalAssistantProposal, category: Category, ta
 
 /**
  * As in a file, a plan that the author pastes is that of the texts without one, by their numbers, and so is any that counts as
- * all of them do, whatever it calls them. What he takes over of it later still is.
+ * all of them do, whatever it calls them. What he takes over of it later still is. Else the same title says so.
  */
 export function withTellers(store: AppStore, proposal: GlobalAssistantProposal): GlobalAssistantProposal {
+  if (!countsThrough(store.chapters)) return proposal
   const numberIn = (item: object) => unitNumberOf(textsOf(item).title ?? '')
   const planned = new Set(proposal.outlineCreates.map(numberIn))
-  if (planned.size < 2 || !countsThrough(store.chapters)) return proposal
   const texts = bookOf(store).unplannedChapters().filter(numberOf)
-  const told = new Map(texts.filter((text) => planned.has(numberOf(text))).map((text) => [numberOf(text), text.id]))
-  const isWhole = store.outlineItems.length === 0 && told.size === texts.length
-  const isPasted = told.size > 1 && proposal.outlineCreates.every((item) => item.isPasted)
-  if (!isWhole && !isPasted) return proposal
-  const outlineCreates = proposal.outlineCreates.map((item) => ({ toldBy: told.get(numberIn(item)), ...item }))
+  const told = new Map(texts.filter((text) => planned.has(numberOf(text))).map((text) => [numberOf(text), text]))
+  const isWhole = planned.size > 1 && store.outlineItems.length === 0 && told.size === texts.length
+  const isTheirs = isWhole || (told.size > 1 && proposal.outlineCreates.every((item) => item.isPasted))
+  const outlineCreates = proposal.outlineCreates.map((item) => {
+    const teller = told.get(numberIn(item))
+    return teller && (isTheirs || teller.title === item.title) ? { toldBy: teller.id, ...item } : item
+  })
   return { ...proposal, outlineCreates }
 }
 
@@ -275,7 +281,7 @@ export function rebasedDraft({ newText, list }: ProposalDiffFile, { base, text }
 function readBack({ list: { category }, action, texts, target }: ProposalDiffFile, edited: string): FieldTexts {
   const fields = parseLabeledText(edited, Object.values(category.labels))
   const old = textsOf(target?.record)
-  const read: FieldTexts = { reason: texts.reason, toldBy: texts.toldBy }
+  const read: FieldTexts = { reason: texts.reason }
   for (const [name, label] of Object.entries(category.labels)) {
     const { [name]: held = '' } = old
     const text = fields.get(label)?.trim() ?? ''
@@ -287,6 +293,7 @@ function readBack({ list: { category }, action, texts, target }: ProposalDiffFil
   const [key, proposed] = [read.title, texts.title].map(extractEpisodeKey)
   const isMoved = action === 'create' && key?.startsWith('episode:') && key !== proposed
   if (isMoved && read.volume === texts.volume) delete read.volume
+  if (isNumberedAnew({ ...read, matchTitle: texts.title }) && read.toldBy === texts.toldBy) delete read.toldBy
   return read
 }
 
@@ -306,12 +313,17 @@ interface Write {
 
 /** New items come to stand in the order of the files. */
 function writeCategory(store: AppStore, category: Category, writes: readonly Write[]): void {
-  for (const { file, texts } of writes) {
+  // Whoever makes room by hand begins at the end, too: no two ever have one number.
+  for (const { file, texts } of highestFirst(writes, ({ texts }) => unitNumberOf(texts.title ?? '') ?? 0)) {
     if (!file.target) continue
     if (file.action === 'delete') category.remove?.(store, file.target.id)
     else category.update?.(store, file.target.id, texts)
   }
-  const created = writes.filter(({ file }) => !file.target)
+  // A new one may give the chapters that tell the others new titles.
+  const created = highestFirst(
+    writes.filter(({ file }) => !file.target),
+    ({ texts }) => Number(!!texts.toldBy),
+  )
   const earlier = new Set(category.targets(store).map(({ id }) => id))
   const isOfProposal = (id: string) => !earlier.has(id)
   for (const { texts } of category.listsNewFirst ? created.toReversed() : created)

@@ -99,3 +99,33 @@ test.each([[[5]], [[2, 5]]])(
     expect(proposal.files.value.map(({ id }) => proposal.decisions.get(id))).toEqual(['rejected'])
   },
 )
+
+test('the review says which script a pasted plot is for, and its author may say that it is for none', async () => {
+  const pasted = parseRawEpisodeOutlineCreates('第2集：夜宴\n仇人都在席上。\n第3集：船漆\n指甲里有船漆。')
+  const chapters = ['葬礼', '遗嘱', '验尸'].map((name, at) =>
+    aChapter({ id: `c${at}`, title: `第${at + 1}集：${name}`, content: '<p>灯灭了。</p>' }),
+  )
+  let proposal!: ReturnType<typeof useProposal>
+  const store = await openProposal(
+    buildRawEpisodeOutlineProposal(pasted, []),
+    (opened) => {
+      proposal = opened
+    },
+    aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+  )
+  const [file] = proposal.files.value
+  expect(proposal.files.value.map(({ texts }) => texts.toldBy)).toEqual(['第2集：遗嘱', '第3集：验尸'])
+  const text = file!.newText.replace('对应正文：第2集：遗嘱', '对应正文：')
+  void proposal.applyFiles(proposal.files.value, { [file!.id]: { base: file!.newText, text } })
+  await waitFor(() => expect(document.body.textContent).toContain('把后面写好的 2 集往后移吗？'))
+  const move = [...document.querySelectorAll('button')].find((button) => button.textContent?.includes('往后移'))
+  move?.click()
+  await waitFor(() =>
+    expect(store.chapters.map((chapter) => [chapter.title, bookOf(store).itemOf(chapter)?.title])).toEqual([
+      ['第1集：葬礼', undefined],
+      ['第2集：夜宴', '第2集：夜宴'],
+      ['第3集：遗嘱', undefined],
+      ['第4集：验尸', '第4集：船漆'],
+    ]),
+  )
+})

@@ -40,7 +40,11 @@ async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<ob
         episodes: numbers.map(outline),
         episode: outline(Number(episodeNumber)),
         continuityLedger: '账本',
-        script: { screenplay: `第${episodeNumber}集正文`, episodeNumber: 1 },
+        script: {
+          screenplay: `第${episodeNumber}集正文`,
+          episodeNumber: 1,
+          continuityLedger: `第${episodeNumber}集之后`,
+        },
       }
       return { success: true, result, meta: normalizeAiRun({ id: 'run' }), ...(await answer(payload)) }
     },
@@ -793,7 +797,7 @@ test('the next script goes on from what its author has made of the project', asy
   expect(told[2]).toContain('改写的集纲')
   expect(told[2]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
   expect(told[2]).not.toMatch(/第1集正文|第1集账本|旧钩子/)
-  expect(told[2]).toContain('（原计划，正文可能已改）旧集纲')
+  expect(told[2]).toContain('（正文结尾：改写的结尾）（原计划，正文可能已改）旧集纲')
   await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
 
@@ -825,7 +829,7 @@ test('what the board has not handed over yet is written for its place behind an 
   store.createOutlineItem({ title: '第2集：夜宴', summary: '仇人都在席上。' })
   store.createOutlineItem({ title: '第9集：后来', summary: '船回来了。' })
   expect(await around(1)).toEqual(['next-boundary 作者另写的“第2集：夜宴”', '第1集：甲1'])
-  expect(await around(2)).toEqual(['previous 作者另写的“第2集：夜宴”', 'next-boundary 第3集：甲3', '第2集：甲2'])
+  expect(await around(2)).toEqual(['previous 作者另写的“第2集：夜宴”', 'next-boundary 第4集：甲3', '第3集：甲2'])
   expect(told.map(({ numberNote }) => numberNote)).toEqual(['', expect.stringContaining('第2集在项目里是第3集')])
   expect(JSON.stringify(told.at(-1))).toContain('仇人都在席上。')
 })
@@ -845,14 +849,30 @@ test('the book says what stands before and behind an episode', async () => {
 
   store.updateChapterContent('<p>她先到了渡口。</p>', slot(4)!.chapterId)
   store.moveOutlineItem(slot(4)!.outlineItemId, own)
-  expect(await around(3)).toEqual([`previous ${between.title}`, 'next-boundary 第5集：渡口', '第3集：渡口'])
+  expect(await around(3)).toEqual([`previous ${between.title}`, 'next-boundary 第6集：渡口', '第4集：渡口'])
   expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第5集：甲4', '第2集：渡口'])
   expect(told.at(-1)).toMatchObject({ textBehind: { openingText: '她先到了渡口。' } })
 
   // One that was deleted there stands beside no other, and comes back to its place.
   await store.deleteOutlineItem(slot(2)!.outlineItemId)
-  expect(await around(2)).toEqual(['previous 第1集：甲1', 'next-boundary 第4集：甲4', '第2集：渡口'])
+  expect(await around(2)).toEqual(['previous 作者另写的“第2集：夜宴”', 'next-boundary 第3集：渡口', '第3集：渡口'])
   expect((await around(1)).slice(0, 1)).toEqual(['next-boundary 第4集：甲4'])
+})
+
+test('the scripts of a range are written as the book has them, and outlines go on from its last one', async () => {
+  const { store, sync, slot, write, outlines, scripts, asked, told } = await openPlan()
+  sync([1, 2, 3, 4])
+  store.moveOutlineItem(slot(4)!.outlineItemId, slot(2)!.outlineItemId)
+  await scripts.generateSelectedEpisodeRange(1, 4)
+  expect(asked.map(([, number]) => number)).toEqual([1, 4, 2, 3])
+  await outlines.generateOutlineRange({ start: 5, end: 6 })
+  expect(told.at(-1)).toMatchObject({ continuityLedger: '第3集之后' })
+
+  // What an earlier one has left may not be so any more.
+  await write(2)
+  store.updateChapterContent('<p>她没有上船。</p>', slot(2)!.chapterId)
+  await scripts.generateEpisodeScript(3, '短一点')
+  expect(told.at(-1)).toMatchObject({ continuityLedger: '（写到《第4集：甲4》为止）第4集之后' })
 })
 
 test('in a novel, what is only planned stands between the outlines of the board, and a notice does not', async () => {
@@ -867,7 +887,7 @@ test('in a novel, what is only planned stands between the outlines of the board,
   store.updateChapterContent('<p>今天停更一天。</p>', notice)
   await outlines.generateSingleEpisode(3, '')
   expect(recordList(told.at(-1)?.neighborEpisodes).map(({ title }) => title)).toEqual([
-    ...['第1章：甲1', '作者另写的“第2章：夜宴”', '第2章：甲2'],
+    ...['第1章：甲1', '作者另写的“第2章：夜宴”', '第3章：甲2'],
     ...[undefined, undefined],
   ])
 })

@@ -5,16 +5,16 @@ import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { type BoardChange, ensureGroupAllocation, isBlankBoard } from '@shared/fusion/board'
 import { renamedPeople } from '@shared/fusion/present-names'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
-import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { pickFields } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
-import { asInProject, withFormalTexts } from '../formal-texts'
+import { placesInBook, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
 import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { storyAround } from './story-around'
-import { episodesOfPlan } from './wanted'
+import { scriptsWanted } from './wanted'
 
 /** What the author has settled for the whole project, beside what stands on the board. */
 function projectRules(store: AppStore, board: FusionWorkspaceState, projectId: string) {
@@ -91,8 +91,12 @@ export function beginFusionRun() {
     board,
     /** Again before each group of a long range: the author may have written it meanwhile. */
     takeOver: () => studio.takeOver(projectId),
-    asInProject: (slot: FusionEpisodeSlot) => asInProject(store, slot, projectId),
-    episodesOfPlan: (start: number, end: number) => episodesOfPlan(store, projectId, start, end),
+    /** As the book has them: each script takes up the one before. */
+    scriptsWanted(start: number, end: number, isRewrite?: boolean) {
+      const wanted = scriptsWanted(store, projectId, start, end, isRewrite)
+      const places = placesInBook(store.getProjectWorkspace(projectId), board())
+      return places.flatMap(({ slot }) => (slot && wanted.includes(slot) ? slot : []))
+    },
     /** What the project says of these episodes, beside the board that is told. */
     ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({
       ...projectRules(store, board(), projectId),

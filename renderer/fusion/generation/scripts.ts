@@ -12,7 +12,7 @@ import { asText, errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { type createOutlineGeneration, type GroupPart, groupsOfRange, NO_MATERIAL } from './outlines'
 import { beginFusionRun, type FusionRun } from './run'
-import { noteAnew, wants } from './wanted'
+import { noteAnew } from './wanted'
 
 interface ScriptOptions {
   /** Written anew although there are scripts. */
@@ -92,11 +92,6 @@ export function createScriptGeneration(
     }
   }
 
-  function wantedScripts(run: FusionRun, episodes: FusionEpisodeSlot[], { isRewrite }: ScriptOptions) {
-    const isWanted = wants(run.projectId, 'script')
-    return episodes.filter((slot) => isRewrite || isWanted(run.asInProject(slot)))
-  }
-
   /**
    * In their order, since each script takes up the one before. One that fails does not end the others. Whoever asks for a
    * single one is there to ask again: it is no series, and does not wait for the line.
@@ -107,8 +102,8 @@ export function createScriptGeneration(
     options: ScriptOptions,
     series?: Series,
   ): Promise<void> {
-    const episodes = series ? run.episodesOfPlan(start, end) : episodesWithin(run.board(), start, end)
-    const wanted = wantedScripts(run, episodes, options)
+    const { isRewrite } = options
+    const wanted = series ? run.scriptsWanted(start, end, isRewrite) : episodesWithin(run.board(), start, end)
     const label = start === end ? `第${start}集` : `第${start}-${end}集`
     if (wanted.length === 0) return void messages.info(`${label}没有需要生成的正文。`)
     let made = 0
@@ -149,8 +144,8 @@ export function createScriptGeneration(
     const { group, start, end } = part
     let outlineFailure: unknown
     run.takeOver()
-    const missing = run.episodesOfPlan(start, end).filter(lacksOutline)
-    const numbers = missing.map(({ episodeNumber }) => episodeNumber)
+    const missing = run.scriptsWanted(start, end, true).filter(lacksOutline)
+    const numbers = missing.map(({ episodeNumber }) => episodeNumber).sort((a, b) => a - b)
     run.mark({ scripts: { groupId: group.id } })
     if (missing.length > 0) {
       if (run.board().adaptationRunId) {
@@ -174,7 +169,7 @@ export function createScriptGeneration(
     const run = beginFusionRun()
     if (run.board().projectKind === 'novel') return
     if (!run.hasMaterial()) return void messages.warning(NO_MATERIAL)
-    const wanted = wantedScripts(run, run.episodesOfPlan(start, end), options)
+    const wanted = run.scriptsWanted(start, end, options.isRewrite)
     if (options.isRewrite) noteAnew(run.projectId, 'script', wanted)
     const generateParts = async (series: Series) => {
       for (const part of groupsOfRange(run.board(), start, end)) {

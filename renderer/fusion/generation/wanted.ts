@@ -3,6 +3,7 @@ import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import type { AppStore } from '@renderer/store'
 import { episodesWithin, lacksOutline } from '@shared/fusion/board'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
+import { asInProject } from '../formal-texts'
 import { isDeletedThere } from '../project/outlines'
 
 export const LACKS = {
@@ -27,10 +28,10 @@ export function wants(projectId: string, wanted: Wanted): (slot: FusionEpisodeSl
   return (slot) => LACKS[wanted](slot) || isUnrenewed(...markOf(projectId, wanted, slot))
 }
 
-/** What its author has taken out of the plan is written only by its own button. */
-export function episodesOfPlan(store: AppStore, projectId: string, start: number, end: number): FusionEpisodeSlot[] {
-  const { fusionWorkspace, ...book } = store.getProjectWorkspace(projectId)
-  return fusionWorkspace
-    ? episodesWithin(fusionWorkspace, start, end).filter((slot) => !isDeletedThere(book, slot))
-    : []
+/** Of a range, whose deleted outlines are written only by their own buttons. A rewriting wants all others. */
+export function scriptsWanted(store: AppStore, projectId: string, start: number, end: number, isRewrite = false) {
+  const { fusionWorkspace: board, ...book } = store.getProjectWorkspace(projectId)
+  const isWanted = wants(projectId, 'script')
+  const episodes = board ? episodesWithin(board, start, end).filter((slot) => !isDeletedThere(book, slot)) : []
+  return episodes.filter((slot) => isRewrite || isWanted(asInProject(store, slot, projectId)))
 }

@@ -201,7 +201,7 @@ test('before a batch begins, its author reads which storyboards it makes anew, a
   expect(range.made.value).toMatchObject([{ reason: OF_OTHER_SETTINGS }])
   expect(range.episodes.value.map(({ id }) => id)).toEqual([second, ...others])
   expect(outcome.value).toMatchObject({
-    text: expect.stringMatching('其中 1 集已有稿件，会被新稿取代，设置和画风没变、剧本只改了几处的只重修那几段。$'),
+    text: expect.stringMatching('其中 1 集已有稿件，会被新稿取代，设置没变、剧本只改了几处的只重修那几段。$'),
     replaces: true,
   })
 

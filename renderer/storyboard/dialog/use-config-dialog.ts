@@ -151,7 +151,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
     if (!skill) return new Map<string, string>()
     const order = { skill, modelKey: engine.selectedModelKey.value ?? '', userPrompt: wish() }
     const options = isAutomatic.value && optionsOf(skill)
-    const { reasonOf } = compareWithOrder({ ...order, ...options }, store.visualStyleProfile)
+    const { reasonOf } = compareWithOrder({ ...order, ...options })
     return new Map(standing.value.map((made) => [made.chapterId, reasonOf(made)]))
   })
 

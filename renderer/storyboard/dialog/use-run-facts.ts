@@ -7,12 +7,14 @@ import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { renamedIn } from '@shared/episodes/name-index'
 import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
+import { storyboardToOrder } from '@shared/storyboard/present-style'
 import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
 import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { computed } from 'vue'
 import type { ConfigDialog } from './use-config-dialog'
 
@@ -65,7 +67,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
       const text = '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。'
       const heldCount = written.value.filter(({ id }) => findReplaced(id)).length
       const isMended = isAutomatic.value && range.skipped.value.includes(OF_EQUAL_ORDER)
-      const parts = isMended ? '，设置和画风没变、剧本只改了几处的只重修那几段' : ''
+      const parts = isMended ? '，设置没变、剧本只改了几处的只重修那几段' : ''
       return heldCount > 0
         ? { text: `${text}其中 ${heldCount} 集已有稿件，会被新稿取代${parts}。`, replaces: true }
         : { text }
@@ -99,5 +101,14 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
     return gone.length > 0 ? { document, renewal, gone } : undefined
   })
 
-  return { episode, dialogue, images, outcome, changed }
+  /** Whoever has chosen another style need not buy it new storyboards. */
+  const isRestyled = computed(() =>
+    range.requested.value.some(({ id }) => {
+      const made = isAutomatic.value && findReplaced(id)
+      const text = made && getScriptSplitTextFromEditorContent(made.content)
+      return made && storyboardToOrder(made, store.visualStyleProfile) !== text
+    }),
+  )
+
+  return { episode, dialogue, images, outcome, changed, isRestyled }
 }

@@ -43,7 +43,9 @@ async function startDrama(before: readonly string[], now: readonly string[], ...
       stopAiStream: async () => ({ success: true, result: { settled: true, alreadySettled: false } }),
     },
   )
-  const place = { chapterId: 'p1-c1', modelKey: MODEL, skillVersion: '1.16.0', ...sourceFieldsOf(scriptOf(before)) }
+  // The project has had another style then.
+  const order = { modelKey: MODEL, skillVersion: '1.16.0', visualStyle: '女频3D（风格化3D动画）' }
+  const place = { chapterId: 'p1-c1', ...order, ...sourceFieldsOf(scriptOf(before)) }
   const made = aCheckedStoryboard(scriptOf(before), before.length, place)
   const locks =
     '<h2>视觉与连续性锁定</h2><table><tbody><tr><th>对象</th><th>固定状态</th></tr><tr><td>全片</td><td>白天</td></tr></tbody></table>'
@@ -86,7 +88,7 @@ test.each(['林晚', '林晓'])(
     const now = [...SPEECHES, '我回来了。', '太晚了。']
     const drama = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
     const { store, storyboardOptions } = drama
-    const before = drama.videos().map(({ prompt }) => prompt)
+    const before = drama.videos().map(({ prompt }) => prompt.replaceAll('林晚', lead))
     store.createCharacter({ name: lead, formerNames: ['林晚'] })
     store.updateChapter('p1-c1', { content: scriptOf(now).replaceAll('林晚', lead) })
     await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { storyboardOptions, storyboardAutoSoftCheckEnabled: false })
@@ -107,7 +109,7 @@ test.each<[string, left: number, now: number[], brought: number[]]>([
     '，新写',
   )
   const { store, storyboardOptions, videos } = await startDrama(SPEECHES, SPEECHES.slice(0, left), answer)
-  const before = videos().map(({ prompt }) => prompt)
+  const before = videos().map(({ prompt }) => prompt.replaceAll('林晚', '林晓'))
   // Since then the lead has another name, and the scenes get the number of their episode.
   store.createCharacter({ name: '林晓', formerNames: ['林晚'] })
   const scenes = scriptOf(all)

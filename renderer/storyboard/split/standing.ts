@@ -1,8 +1,8 @@
 import { useAppStore } from '@renderer/store'
 import { renamer } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { renamedIn } from '@shared/episodes/name-index'
-import { withPresentNames } from '@shared/storyboard/present-names'
+import { renamedCast, renamedIn } from '@shared/episodes/name-index'
+import { unquotedRenamed, withPresentNames } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
 import { isOfOrder, type SplitTarget } from '@shared/storyboard/split-target'
 import { withStandingSegments } from '@shared/storyboard/standing-segments'
@@ -39,13 +39,15 @@ export async function keepStanding(
   const store = useAppStore()
   const workspace = store.getProjectWorkspace(projectId)
   const renamed = renamedIn(workspace)
+  const [rename, called] = [renamer(renamed), renamer(renamedCast(workspace.characters))]
   const isWhole = ({ content }: ChapterParallelDocument) => !isIncompleteScriptSplitDocument(content)
   const isLike = (held: ChapterParallelDocument) => isWhole(held) && isOfOrder(withoutCount(held), withoutCount(order))
   let made = { storyboard: output, kept: [] as number[] }
   function putBack(held: ChapterParallelDocument, scriptThere?: string): void {
     const { content, sourceText = '', storyboardOptions } = withPresentNames(held, script, renamed)
     const hasOtherCount = storyboardOptions?.segmentCount !== order.storyboardOptions?.segmentCount
-    const storyboard = getScriptSplitTextFromEditorContent(content)
+    // The new ones beside them, and what is fixed for the film, call everybody so.
+    const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
     const former = { storyboard, script: sourceText, hasOtherCount, scriptThere }
     made = withStandingSegments(made.storyboard, former, script, made.kept)
   }
@@ -53,7 +55,6 @@ export async function keepStanding(
   const renewal = replaced && isWhole(replaced) ? findRenewal(replaced, script, renamed) : 'all'
   // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
   if (Array.isArray(renewal)) return made
-  const rename = renamer(renamed)
   const linesIn = (text: string) => linesOf(rename(text)).map(wordsOfLine)
   const story = linesIn(script).join('\n')
   /** Most episodes have no two lines in common, and comparing them takes long. */

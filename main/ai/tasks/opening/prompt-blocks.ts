@@ -2,7 +2,7 @@
 
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { PromptInput } from '@shared/ai/handler'
-import { block, blocks, bullets, field, lines, optionalBlock } from '@shared/ai/prompt-layout'
+import { block, blocks, bullets, field, lines, optionalBlock, SCRIPT_OF_AUTHOR } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
@@ -10,7 +10,7 @@ import { asList, type UnknownRecord } from '@shared/values'
 import { referenceWorksRule } from '../prompt/references'
 
 // Markdown is wanted inside the texts, so only the fence is ruled out.
-export const JSON_REPLY = '只返回一个 JSON 对象，不要用 Markdown 代码块包裹，不要附加解释；所有可读内容使用简体中文。'
+export const JSON_REPLY = `只返回一个 JSON 对象，不要用 Markdown 代码块包裹，不要附加解释；所有可读内容使用简体中文（${SCRIPT_OF_AUTHOR}）。`
 
 const PARSABLE = 'JSON 必须能直接解析，不含注释；字符串里的换行写成 \\n，引语使用中文引号。'
 

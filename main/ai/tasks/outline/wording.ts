@@ -1,6 +1,6 @@
 // The words and rules in which the outline prompts of a novel and of a short drama differ.
 
-import { isOverseasMode, isShortDrama } from '@shared/ai/prompt-layout'
+import { isOverseasMode, isShortDrama, SCRIPT_OF_AUTHOR } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 
 interface OutlineWording {
@@ -16,7 +16,7 @@ interface OutlineWording {
   beatPoolRule: string
 }
 
-const CHINESE_ONLY = '所有可读字段必须使用简体中文'
+const CHINESE_ONLY = `所有可读字段必须使用简体中文（${SCRIPT_OF_AUTHOR}）`
 
 const NOVEL: OutlineWording = {
   isDrama: false,

@@ -88,7 +88,7 @@ export function workflowDocumentBlocks(
 const SHOWN_ITEMS = 6
 
 /** Stands with whatever asks for a script in Chinese. */
-export const OTHER_LANGUAGE_RULE = '作者要求别的语言，或者剧本已经用别的语言写成时，剧本照那种语言写。'
+export const OTHER_LANGUAGE_RULE = '作者要求别的语言，或者剧本已经用别的语言或繁体写成时，剧本照那样写。'
 
 /** Most authors plan a few chapters ahead, so the last item of an outline is an end only where somebody says so. */
 const WHERE_IT_ENDS =

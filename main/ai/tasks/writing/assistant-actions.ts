@@ -10,6 +10,7 @@ import {
   lines,
   numbered,
   optionalBlock,
+  SCRIPT_OF_AUTHOR,
   textOf,
 } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
@@ -115,7 +116,7 @@ export const assistantActionProposalHandler: AiTaskHandler<'assistant-action-pro
             '新建大纲节点时，payload 至少包含 title 和 summary。',
             '会覆盖已有内容的动作，destructive 和 requiresConfirmation 都必须是 true。',
             'title 和 summary 显示在确认卡片上，要简短。',
-            '所有文字使用简体中文。',
+            `所有文字使用简体中文（${SCRIPT_OF_AUTHOR}）。`,
           ),
         ),
       ),

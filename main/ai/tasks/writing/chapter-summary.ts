@@ -8,6 +8,7 @@ import {
   isShortDrama,
   lines,
   requirements,
+  SCRIPT_OF_AUTHOR,
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
@@ -58,7 +59,7 @@ export const chapterSummarizeHandler: AiTaskHandler<'chapter-summarize'> = {
     const isDrama = isShortDrama(context)
     const { unit, work, product, dimensions } = isDrama ? DRAMA : NOVEL
     return withPreamble(input, {
-      system: `你是${work}摘要助手。请按给定的四个维度写出纯文本摘要，只记正文里确实发生的事。始终使用简体中文，海外模式也不得使用英文；不要使用 Markdown 或 JSON，不要附加解释。`,
+      system: `你是${work}摘要助手。请按给定的四个维度写出纯文本摘要，只记正文里确实发生的事。始终使用简体中文（${SCRIPT_OF_AUTHOR}），海外模式也不得使用英文；不要使用 Markdown 或 JSON，不要附加解释。`,
       user: blocks(
         `请为下面的${unit}写出${product}。`,
         lines(field(`${unit}标题`, context.chapterTitle), block(`${unit}正文`, textOf(context.chapterContent), '')),

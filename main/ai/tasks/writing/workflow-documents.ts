@@ -11,6 +11,7 @@ import {
   lines,
   optionalField,
   requirements,
+  SCRIPT_OF_AUTHOR,
 } from '@shared/ai/prompt-layout'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
@@ -45,7 +46,7 @@ export const workflowDocumentsHandler: AiTaskHandler<'workflow-documents'> = {
     const { context } = input
     const documents = workflowDocumentDefinitions.map(({ key, title }) => `${key}（${title}）：${PURPOSES[key]}`)
     return askInForm(input, normalizeWorkflowDocumentTexts(), {
-      system: `你是${isShortDrama(context) ? '微短剧' : '小说'}项目的责任编辑，负责整理作者每次动笔前都要翻看的流程文档。${JSON_ONLY}八个字段的值都是简体中文的 Markdown 文本。`,
+      system: `你是${isShortDrama(context) ? '微短剧' : '小说'}项目的责任编辑，负责整理作者每次动笔前都要翻看的流程文档。${JSON_ONLY}八个字段的值都是简体中文（${SCRIPT_OF_AUTHOR}）的 Markdown 文本。`,
       user: blocks(
         '请根据以下资料，整理这个项目的八份流程文档。',
         lines(
