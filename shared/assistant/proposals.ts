@@ -204,8 +204,6 @@ export function nameOfItem(item: object): string {
   return scalarText(matchTitle ?? matchName ?? title ?? name)
 }
 
-const isBlank = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
-
 /** Each field was proposed over the text that its own request knew. */
 function knownToBoth(item: UnknownRecord, later: UnknownRecord): UnknownRecord {
   const [before, after] = [asRecord(item.known), asRecord(later.known)]
@@ -217,7 +215,7 @@ function corrected(item: UnknownRecord, later: UnknownRecord): UnknownRecord {
   if (later.isPasted) return later
   if (item.isPasted) return item
   const { requestId: _, ...said } = later
-  const fields = Object.entries(said).filter(([, value]) => !isBlank(value))
+  const fields = Object.entries(said).filter(([, value]) => value !== '' && !(Array.isArray(value) && !value.length))
   const known = item.known || later.known ? { known: knownToBoth(item, later) } : {}
   return { ...item, ...Object.fromEntries(fields), ...known }
 }
@@ -270,10 +268,8 @@ export function takeInProposal(waiting: unknown, produced: unknown): GlobalAssis
 
 /** The proposal without what this request has made, which is asked for anew. */
 export function withoutRequest(proposal: GlobalAssistantProposal, requestId: string): GlobalAssistantProposal | null {
-  const lists = ITEM_NAMES.map(([list]) => [
-    list,
-    recordList(asRecord(proposal)[list]).filter((item) => item.requestId !== requestId),
-  ])
+  const isKept = (item: UnknownRecord) => item.requestId !== requestId
+  const lists = ITEM_NAMES.map(([list]) => [list, recordList(asRecord(proposal)[list]).filter(isKept)])
   const rest: GlobalAssistantProposal = { ...proposal, ...Object.fromEntries(lists), notes: [], omitted: undefined }
   // Notes and summary speak of the whole. They go with its last item.
   return hasProposalContent(rest) ? { ...rest, notes: proposal.notes, omitted: proposal.omitted } : null
