@@ -139,8 +139,12 @@ export function settleNumbers(
   const here = new Set(now.chapters.map(({ id }) => id))
   const isKnown = ({ id: entityId }: Titled) =>
     here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted
-  const isSettled = areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
-  const moved = isSettled ? [] : renumber(db, projectId, now, before.added)
+  // Where both have numbered them as they stand, the places tell, also of what he has moved here.
+  const isByPlace = areInOrder(before.chapters) && areInOrder(episodesOfTeam(db, projectId, now))
+  const isCounted = isByPlace ? areInOrder(now.chapters) : areCounted(now.chapters)
+  const isSettled = isCounted || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
+  const counted = isByPlace ? { ...now, added: here, ofTeam: [] } : now
+  const moved = isSettled ? [] : renumber(db, projectId, counted, before.added)
   return [...moved, ...countGroups(db, projectId, before)]
 }
 
