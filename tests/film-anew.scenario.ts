@@ -119,6 +119,7 @@ test('a 2D drama stays 2D, and a corrected clip is made anew on the account that
     await page.keyboard.insertText(ending.replace('不卖', '给多少都不卖'))
     await untilSaved(studio)
   }
+  await shows(page, '画风换过。这份分镜里写的是原来的，画布上的卡片会自动按现在的画风。')
   await canvas.evaluate(`dispatchEvent(new Event('focus'))`)
   const remade = canvas.locator('[data-card]').filter({ hasText: '给多少都不卖' })
   await remade.locator('.open').click()

@@ -3,6 +3,7 @@ import { aChapter, aPayload } from '@shared/testing/builders'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
+import { answerQuestion } from './harness/assets'
 import { openCanvas } from './harness/canvas'
 import { manuscript, openChapter, readyToWrite } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
@@ -27,6 +28,10 @@ function segment(video: number, words: string): string {
   )
 }
 const storyboard = (...segments: string[]) => ['# 自动分镜', ...segments, '## 自检', '- 已核对'].join('\n')
+const boardOf = (...scenes: string[][]) => {
+  const said = scenes.flat().flatMap((line) => line.split('：')[1] ?? [])
+  return storyboard(...said.map((words, at) => segment(at + 1, words)))
+}
 
 async function openEpisodes() {
   const chapters = [
@@ -48,17 +53,35 @@ async function openEpisodes() {
     await page.keyboard.insertText(lines.join('\n'))
     await page.locator('footer').getByText('已保存').waitFor()
   }
-  async function split(outcome: string): Promise<void> {
+  async function split(outcome: string, episodes = 2): Promise<void> {
     await button(page, '拆分剧本').click()
-    await field(page, '连续集数').fill('2')
+    // The last one has none behind it.
+    if (episodes > 0) await field(page, '连续集数').fill(`${episodes}`)
     await page.getByRole('checkbox', { name: '不限，拆完为止' }).check()
     // An earlier run may have ended in the same words.
     await page.getByText(outcome, { exact: true }).first().waitFor({ state: 'hidden' })
     await button(page, '开始拆分').click()
     await shown(page, outcome)
   }
+  /** The storyboard of the first episode comes to its canvas, and these of its segments are filmed. */
+  async function film(...videos: number[]) {
+    const canvas = await openCanvas(studio)
+    await button(page, '注入画布').press('Enter')
+    const cards = canvas.locator('[data-card]')
+    const unmade = () => cards.filter({ hasText: '还没有视频' }).locator('b').allInnerTexts()
+    for (const video of videos) {
+      await cards
+        .filter({ hasText: `视频 ${video} · ` })
+        .locator('.open')
+        .click()
+      await canvas.getByRole('button', { name: '生成', exact: true }).click()
+      await expect.poll(unmade).not.toContain(`视频 ${video} · 第${video}扇门`)
+      await canvas.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+    }
+    return { canvas, cards, unmade }
+  }
   await openChapter(studio, 'c1')
-  return { studio, page, cloud, ordered, clips, writeIn, write: writeIn.bind(undefined, /^第1集/), split }
+  return { studio, page, cloud, ordered, clips, writeIn, write: writeIn.bind(undefined, /^第1集/), split, film }
 }
 
 test('what is ordered for a filmed episode whose script loses a scene, corrects a speech and gets a scene', async () => {
@@ -112,29 +135,13 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
 })
 
 test('a filmed scene that is cut out and pasted into another episode has its clip on the canvas of both', async () => {
-  const { studio, page, cloud, clips, write, writeIn, split } = await openEpisodes()
+  const { studio, page, cloud, clips, write, writeIn, split, film } = await openEpisodes()
   const script = PLACES.slice(0, 3).map(scene)
-  const boardOf = (...scenes: string[][]) => {
-    const said = scenes.flat().flatMap((line) => line.split('：')[1] ?? [])
-    return storyboard(...said.map((words, at) => segment(at + 1, words)))
-  }
   await write(...script.flat())
   cloud.queueReply(SPLIT, boardOf(...script))
   await split('批量拆分完成：成功 1 集，跳过 1 集。')
   const before = clips()
-  const canvas = await openCanvas(studio)
-  await button(page, '注入画布').press('Enter')
-  const film = canvas.locator('[data-card]')
-  const unmade = () => film.filter({ hasText: '还没有视频' }).locator('b').allInnerTexts()
-  for (const video of [3, 5]) {
-    await film
-      .filter({ hasText: `视频 ${video} · ` })
-      .locator('.open')
-      .click()
-    await canvas.getByRole('button', { name: '生成', exact: true }).click()
-    await expect.poll(unmade).not.toContain(`视频 ${video} · 第${video}扇门`)
-    await canvas.getByRole('button', { name: '在文件夹中显示' }).waitFor()
-  }
+  const { canvas, cards, unmade } = await film(3, 5)
   async function openBoard(episode: RegExp): Promise<void> {
     await page.getByRole('treeitem', { name: episode }).click()
     await readyToWrite(studio)
@@ -162,8 +169,62 @@ test('a filmed scene that is cut out and pasted into another episode has its cli
   expect(clips('c2')).toEqual([...before.slice(4), ...before.slice(2, 4)])
   await openBoard(/^第2集/)
   await expect.poll(unmade).toEqual(['视频 2 · 第6扇门', '视频 4 · 第4扇门'])
-  expect(await film.count()).toBe(4)
+  expect(await cards.count()).toBe(4)
   await openBoard(/^第1集/)
   await expect.poll(unmade).toEqual([1, 2, 4, 6].map((video) => `视频 ${video} · 第${video}扇门`))
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a filmed scene is paid for once, though its former episode was split anew, shortened or deleted before', async () => {
+  const { studio, page, cloud, clips, write, writeIn, split, film } = await openEpisodes()
+  const script = PLACES.map(scene)
+  await write(...script.flat())
+  cloud.queueReply(SPLIT, boardOf(...script))
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  const before = clips()
+  const { unmade } = await film(3, 5, 7)
+  const openEpisode = async (episode: RegExp) => {
+    await page.getByRole('treeitem', { name: episode }).click()
+    await readyToWrite(studio)
+  }
+  async function splitSecond(...scenes: string[][]): Promise<void> {
+    await openEpisode(/^第2集/)
+    cloud.queueReply(SPLIT, boardOf(...scenes))
+    await split('分镜已生成，正在后台轻量软校验（可直接查看或编辑）', 0)
+  }
+
+  // The last scene goes to the next episode, and the first gets another opening.
+  const present = [scene('塔顶', 3), ...script.slice(0, 3)]
+  await writeIn(/^第2集/, ...script[3]!)
+  await write(...present.flat())
+  cloud.queueReply(SPLIT, boardOf(...present))
+  await split('批量拆分完成：成功 1 集。', 1)
+  expect(clips().slice(2)).toEqual(before.slice(0, 6))
+  await splitSecond(script[3]!)
+  expect(clips('c2')).toEqual(before.slice(6))
+
+  await writeIn(/^第2集/, ...script[3]!, ...script[2]!)
+  await write(...present.slice(0, 3).flat())
+  await button(page, '拆分剧本').click()
+  await button(page, '去删去').click()
+  for (const video of ['07', '08']) {
+    await button(page, `定位至视频${video}`).click()
+    await button(page, '删去这一段').click()
+    await expect.poll(() => clips().length).toBe(video === '07' ? 7 : 6)
+  }
+  await splitSecond(script[3]!, script[2]!)
+  expect(clips('c2')).toEqual([...before.slice(6), ...before.slice(4, 6)])
+
+  const joined = [script[0]!, script[1]!, script[3]!, script[2]!]
+  await writeIn(/^第2集/, ...joined.flat())
+  await page.getByRole('treeitem', { name: /^第1集/ }).click({ button: 'right' })
+  await page.locator('.n-dropdown-option').getByText('删除分集').click()
+  await answerQuestion(page, '确认删除')
+  await splitSecond(...joined)
+  expect(clips('c2')).toEqual([...before.slice(0, 4), ...before.slice(6), ...before.slice(4, 6)])
+
+  await button(page, '注入画布').press('Enter')
+  await shown(page, '3 个镜头在别的分集拍过，视频已经带过来，不用再生成')
+  await expect.poll(unmade).toEqual([1, 2, 4, 6, 8].map((video) => expect.stringContaining(`视频 ${video} · `)))
   expect(studio.pageErrors).toEqual([])
 })

@@ -212,6 +212,23 @@ test('an episode typed into an exported drama comes back between the others', as
   expect(storedChapters(studio).map(({ title }) => title)).toEqual(titles)
 })
 
+test('the plot of a written episode that gives way to that of an outline file comes back from its versions', async () => {
+  const episode = aChapter({ title: '第1集：靠岸', summary: '林晚认出了账本。', content: '<p>灯船来了。</p>' })
+  const workspace = aPayload({ chapters: [episode] }, { projects: [aProject({ projectKind: 'short-drama' })] })
+  const studio = await openStudio({ workspace })
+  const { page } = studio
+  await page.evaluate(`location.hash = '#/projects/p1/workbench/outline'`)
+  await importFile(studio, await aFile(studio, '集纲.txt', '第1集 靠岸\n没有人来接她。'), { entry: '导入集纲' })
+  await page.getByText('“第1集：靠岸”的剧情描述已换成文件里的，原来的在“历史版本”里').waitFor()
+  await openChapter(studio, episode.id)
+  for (const name of ['历史版本', '恢复此版本']) await button(page, name).click()
+  await page.getByText('当前剧情描述将被该版本覆盖，正文不变').waitFor()
+  await button(page, '确认恢复').click()
+  const told = 'SELECT c.content, c.summary, i.summary AS plot FROM chapters c, outline_items i'
+  const { content, summary } = episode
+  await expect.poll(() => studio.query(told)).toEqual([{ content, summary, plot: summary }])
+})
+
 test('an outline file fills the outline panel, and a revised one does nothing before its author says what he means', async () => {
   const studio = await openStudio({ workspace: tenChapters() })
   const { page } = studio

@@ -111,13 +111,16 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   }
 
   await chooseStyle(studio, '国漫')
-  await shows(studio.page, `“${profile.name}”的视觉圣经和项目色卡将被预设替换`)
+  await shows(studio.page, `“${profile.name}”的视觉圣经将被预设替换，写过的文字不能恢复；参考图和项目色卡会保留但停用`)
   await save(studio.page, '取消')
   expect(await storedProfile(studio)).toEqual(profile)
   await chooseStyle(studio, '国漫')
   await save(studio.page, '替换')
   await shows(studio.page, '；原参考图已保留但停用，请按新题材重新选择')
   expect(await studio.page.getByRole('checkbox', { name: '启用', exact: true }).isChecked()).toBe(false)
+  await expect
+    .poll(async () => (await storedProfile(studio))?.projectPalette)
+    .toEqual({ ...profile.projectPalette, enabled: false })
   await button(studio.page, '删除参考图').click()
   await button(studio.page, '删除').last().click()
   await shown(studio.page, '参考图已删除')
@@ -145,7 +148,7 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   await chooseStyle(studio, '旧版三前缀')
   await shows(
     studio.page,
-    '将恢复旧版三前缀生成方式；已有图片和本地参考图文件不会删除。“生活质感仿真人（自定义）”的视觉圣经会一并丢失',
+    '将恢复旧版三前缀生成方式；已有图片和本地参考图文件不会删除。“生活质感仿真人（自定义）”的视觉圣经、项目色卡会一并丢失',
   )
   await save(studio.page, '取消')
   await expect.poll(() => storedProfile(studio)).toMatchObject({ sharedPrompt: '雾港的灰蓝色，胶片颗粒。' })

@@ -68,16 +68,22 @@ export const accountKey = (name: string) =>
 
 /**
  * Unfinished work that must outlast its page, a reload and a quit, but is no part of the workspace yet.
- * `read` gives a stored entry its shape, or drops it.
+ * `read` gives a stored entry its shape, or drops it. Page storage is small, and has more to hold than `maxLength` of one
+ * list: what was kept first goes first.
  */
 export function createKeptList<Entry extends { id: string }>(
   name: string,
   read: (stored: UnknownRecord) => Entry | undefined,
+  maxLength = Infinity,
 ) {
   const list = (): Entry[] =>
     readStored(localStorage.getItem(accountKey(name))).entries.flatMap((one) => read(one) ?? [])
   const without = (...ids: string[]) => list().filter(({ id }) => !ids.includes(id))
-  const write = (entries: Entry[]) => keepRecord(accountKey(name), { entries })
+  function write(all: Entry[]): boolean {
+    let length = 0
+    const entries = all.filter((entry) => (length += JSON.stringify(entry).length) <= maxLength)
+    return keepRecord(accountKey(name), { entries })
+  }
 
   return {
     /** What was kept last comes first. */

@@ -292,6 +292,26 @@ test('a written episode has the plot that its node is given, whatever was told o
   expect(store.chapters[0]).toMatchObject({ summary: '全镇都没有来。', content: TEXT })
 })
 
+test('a plan that comes behind its episodes tells them, and what they told otherwise stays as a version', async () => {
+  const own = { summary: '二叔签收了遗嘱。', summarySource: sourceMarkOf('二叔签收。') }
+  const chapters = NAMES.map((name, at) =>
+    aChapter({ id: `c${at + 1}`, title: `第${at + 1}集：${name}`, content: at < 4 ? TEXT : '', ...own }),
+  )
+  const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }))
+  const file = readOutline('第1集 葬礼\n全镇都没有来。\n第2集 遗嘱\n第5集 出海\n船不开。', 'short-drama')
+  const project = { projectKind: 'short-drama', projectTitle: '' } as const
+  await store.importModuleData('outline', buildOutlineTextImportPayload(project, 'a.txt', file), 'overwrite')
+  store.createOutlineItem({ title: '第3集：验尸', summary: '没有尸体。' })
+  store.createOutlineItem({ title: '第4集：对质' })
+  const plots = store.chapters.map(({ summary }) => summary)
+  expect(plots).toEqual(['全镇都没有来。', own.summary, '没有尸体。', own.summary, '船不开。'])
+  expect(store.chapterVersions.map(({ chapterId }) => chapterId).toSorted()).toEqual(['c1', 'c3', 'c5'])
+
+  const kept = store.chapterVersions.find(({ chapterId }) => chapterId === 'c1')!
+  expect(await store.restoreChapterVersion(kept.id, 'p1', true)).toEqual({ success: true })
+  expect(store.chapters[0]).toMatchObject({ ...own, content: TEXT })
+})
+
 test('the new episodes of a file are as long as the others', async () => {
   const store = await aBook('short-drama', 2)
   const file = readOutline('第5集 出海\n船离港。\n第6集 回港\n船回来了。', 'short-drama')

@@ -3,14 +3,14 @@ import { createKeptList } from '@renderer/store/kept-list'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { asRecord, asText } from '@shared/values'
 
-/** Storage is small, and has more to hold. A storyboard on its way takes some 20 000 characters, a memo a tenth of that. */
+/** A storyboard on its way takes some 20 000 characters, a memo a tenth of that. */
 const MAX_LENGTH = 500_000
 
-const keptRuns = createKeptList('plotvane:unfinished-storyboards', ({ id, order, results }) => ({
-  id: asText(id),
-  order: asText(order),
-  results: asRecord(results),
-}))
+const keptRuns = createKeptList(
+  'plotvane:unfinished-storyboards',
+  ({ id, order, results }) => ({ id: asText(id), order: asText(order), results: asRecord(results) }),
+  MAX_LENGTH,
+)
 
 export type KeptRun = ReturnType<typeof openKeptRun>
 
@@ -45,9 +45,6 @@ export function openKeptRun(id: string, order: unknown, formerOrder = order) {
     keep(key: string | number, result: unknown): void {
       results = { ...results, [key]: result }
       keptRuns.keep({ id, order: fingerprint, results })
-      let length = 0
-      const surplus = keptRuns.list().filter((run) => (length += JSON.stringify(run).length) > MAX_LENGTH)
-      keptRuns.forget(...surplus.map((run) => run.id))
     },
     drop(key: string | number): void {
       const { [key]: _, ...others } = results

@@ -8,6 +8,7 @@ import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { storyboardToOrder } from '@shared/storyboard/present-style'
 import { findSourceWith } from '@shared/storyboard/script-changes'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { createSoftCheckGuard, findParallelDocument } from './soft-check-guard'
@@ -57,9 +58,11 @@ export function createSoftCheckLink(
     throw new Error('分镜、原文或报告已变化，保留当前稿件，不覆盖用户修改。')
   }
 
-  async function generate(question: SoftCheckQuestion): Promise<SoftCheckAnswer> {
+  async function generate(asked: SoftCheckQuestion): Promise<SoftCheckAnswer> {
     await ensure(guard.isCurrentForSure)
     if (stopReason) throw stopReason
+    const { visualStyleProfile } = store.getProjectWorkspace(projectId)
+    const question = { ...asked, text: storyboardToOrder({ ...document, content: asked.text }, visualStyleProfile) }
     try {
       const { text: output, meta } = await streamAi(buildSoftCheckRequest(start, document, question), {
         agent: true,

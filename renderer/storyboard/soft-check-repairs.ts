@@ -6,6 +6,7 @@ import {
   DoubtfulSegmentError,
   extractStoryboardVideoBlock,
   replaceStoryboardVideoBlock,
+  withPresentPlan,
 } from '@shared/storyboard/segment-blocks'
 import { withOwnLocks } from '@shared/storyboard/segment-header'
 import { twoDigits } from '@shared/storyboard/segments'
@@ -158,7 +159,7 @@ export async function repairStoryboardSegmentOutput(
   const { start, block = '' } = extractStoryboardVideoBlock(placed, videoNumber) ?? {}
   const isOfNewScript = placed !== output && start !== undefined && own.some(isScriptChange)
   const rewritten = isOfNewScript
-    ? placed.slice(0, start) + withOwnLocks(block) + placed.slice(start + block.length)
+    ? withPresentPlan(placed.slice(0, start) + withOwnLocks(block) + placed.slice(start + block.length), videoNumber)
     : placed
   // A change of the script may change nothing in the picture. That answer is paid for once.
   const isAsBefore = rewritten === output

@@ -9,7 +9,7 @@ import { hashStoryboardContent } from '@shared/storyboard/check-text'
 import { withHeldSections } from '@shared/storyboard/editor-html'
 import { editedTo } from '@shared/storyboard/present-style'
 import { findSourceWith, reportOnScript } from '@shared/storyboard/script-changes'
-import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
+import { extractStoryboardVideoBlock, withPresentPlan } from '@shared/storyboard/segment-blocks'
 import { copyOfRepaired } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { carrySegmentImages, keepCopy } from './segment-images'
@@ -49,6 +49,6 @@ export function removeSegment(store: AppStore, held: ChapterParallelDocument, sc
   const issues = report.issues.filter(({ shotIds }) => !storyboardIssueVideos(shotIds).includes(video))
   const left = { ...report, issues, originalOutput: report.originalOutput ?? text }
   const source = findSourceWith(left, held, script, renamed, video)
-  const output = text.slice(0, range.start) + text.slice(range.end)
+  const output = withPresentPlan(text.slice(0, range.start) + text.slice(range.end), video)
   writeRepaired(store, store.selectedProjectId, held, output, left, source)
 }

@@ -65,11 +65,10 @@ export function usePresetChoice() {
 
   async function mayReplaceStyle(): Promise<boolean> {
     const { selectedProjectId: projectId, visualStyleProfile: current } = store
-    if (!current || !(hasOwnStyleTexts(current) || current.projectPalette)) return true
-    const isAnalyzed = !!current.projectPalette
+    if (!current || !hasOwnStyleTexts(current)) return true
     const agreed = await confirm({
       title: '替换自定义视觉风格',
-      content: `“${current.name}”的${isAnalyzed ? '视觉圣经和项目色卡' : '视觉圣经'}将被预设替换，${isAnalyzed ? '之后需要重新分析才能再用' : '写过的文字不能恢复'}；参考图会保留但停用，已有图片不受影响。`,
+      content: `“${current.name}”的视觉圣经将被预设替换，写过的文字不能恢复；参考图和项目色卡会保留但停用，已有图片不受影响。`,
       positiveText: '替换',
       danger: true,
     })

@@ -6,10 +6,10 @@ const START = '<正文>'
 const END = '</正文>'
 
 /** The last word of a request whose whole answer is a manuscript. */
-export const ASK_FOR_MARKED_TEXT = `先另起一行写 ${START}，从第一句写到最后一句，全部写完后再另起一行写 ${END}。两个标记各写一次，标记之外的话不会进入正文。${SCRIPT_OF_AUTHOR}，引号照他的用法。`
+export const ASK_FOR_MARKED_TEXT = `先另起一行写 ${START}，从第一句写到最后一句，全部写完后再另起一行写 ${END}。两个标记各写一次，标记之外的话不会进入正文。引号照作者的用法；${SCRIPT_OF_AUTHOR}。`
 
 /** For a conversation, where only some answers hold a text. */
-export const ASK_TO_MARK_TEXTS = `凡是作者可以直接放进正文的文字（续写、改写、润色、示例段落），都写在 ${START} 和 ${END} 之间，两个标记各占一行；给出几个版本时，每个版本各用一对。说明、理由、建议和提问一律写在标记之外。只是分析或回答问题时不用标记。${SCRIPT_OF_AUTHOR}，引号照他的用法。`
+export const ASK_TO_MARK_TEXTS = `凡是作者可以直接放进正文的文字（续写、改写、润色、示例段落），都写在 ${START} 和 ${END} 之间，两个标记各占一行；给出几个版本时，每个版本各用一对。说明、理由、建议和提问一律写在标记之外。只是分析或回答问题时不用标记。引号照作者的用法；${SCRIPT_OF_AUTHOR}。`
 
 /** For a text that the studio itself puts into a conversation. */
 export const withTextMarks = (text: string): string => `${START}\n${text}\n${END}`

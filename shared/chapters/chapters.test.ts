@@ -336,7 +336,7 @@ describe('matching outline items to episodes', () => {
   const item = anOutlineItem({ title: '第3集：重逢', summary: '再见面', wordTarget: '1200' })
   const outlineVolumes = [aVolume({ id: 'v2' }), aVolume()]
   const sync = (chapters: ChapterRecord[], items = [item], outlineItems = items) =>
-    syncOutlineItemsToChapters({ outlineVolumes, outlineItems, chapters }, items, drama).chapters
+    syncOutlineItemsToChapters({ outlineVolumes, outlineItems, chapters, chapterVersions: [] }, items, drama).chapters
 
   it.each<[string, Partial<ChapterRecord>, string | undefined]>([
     ['a bound empty episode follows its item', { outlineItemId: 'o1', title: '旧' }, item.title],

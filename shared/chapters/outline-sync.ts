@@ -7,9 +7,9 @@ import { formatNumberLike } from '@shared/text/unit-numbers'
 import { normalizeLookupKey, readUnitTitle, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
-import { buildStarterChapter, normalizeChapterDraft } from './normalize'
+import { buildStarterChapter, createChapterVersion, normalizeChapterDraft } from './normalize'
 import { insertByOutline } from './outline-place'
-import { plannedRange } from './outline-summary'
+import { isPlaceholderSummary, plannedRange } from './outline-summary'
 import { storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
@@ -125,7 +125,7 @@ export function mergeOutlineIntoChapter(
   isRetold = false,
 ): ChapterRecord {
   const title = item.title.trim() || chapter.title
-  const summary = item.summary.trim() || chapter.summary
+  const summary = isPlaceholderSummary(item.summary) ? chapter.summary : item.summary.trim()
   const differs = title !== chapter.title || summary !== chapter.summary
   return normalizeChapterDraft(
     {
@@ -170,11 +170,12 @@ function findFittingChapter(
   )
 }
 
-type Outline = Pick<ProjectWorkspace, 'chapters' | 'outlineVolumes' | 'outlineItems'>
+type Outline = Pick<ProjectWorkspace, 'chapters' | 'chapterVersions' | 'outlineVolumes' | 'outlineItems'>
 
 /**
  * Gives every item its chapter: an existing one where one fits, else a new one. Written text is never touched, but a plot
- * that an item tells otherwise than its `former` self is that of its own episode, too.
+ * that an item tells otherwise than its `former` self is that of its own episode, too. What only that one told stays as a
+ * version, without the text.
  */
 export function syncOutlineItemsToChapters<Workspace extends Outline>(
   workspace: Workspace,
@@ -187,7 +188,8 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
   const volumeIds = new Set(workspace.outlineVolumes.map(({ id }) => id))
   const itemIds = new Set(workspace.outlineItems.map(({ id }) => id))
   const free = [...workspace.chapters]
-  let chapters = [...workspace.chapters]
+  const { ownItemOf } = bookOf(workspace)
+  let { chapters, chapterVersions } = workspace
   for (const item of items) {
     // Titles and numbers repeat, and a new item must not take over the episode that another one has.
     const ownerless = free.filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
@@ -198,13 +200,18 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
       findFittingChapter(ownerless, item, volumeIds, context)
     if (found) {
       free.splice(free.indexOf(found), 1)
-      const isOwn = bookOf(workspace).tellersOf(item.id, found.id).length === 0
-      const isRetold = isOwn && (plots.get(item.id) ?? item.summary) !== item.summary
-      chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context, isRetold)
+      const plot = plots.get(item.id)
+      // An item that comes without a plot has its title there.
+      const isRetold = !!ownItemOf({ id: found.id, outlineItemId: item.id }) && (plot ?? item.title) !== item.summary
+      const next = mergeOutlineIntoChapter(found, item, context, isRetold)
+      const isLost = ![next.summary, plot].includes(found.summary) && !isPlaceholderSummary(found.summary)
+      if (isLost && plot !== item.summary)
+        chapterVersions = [createChapterVersion({ ...found, content: '' }), ...chapterVersions]
+      chapters = chapters.with(chapters.indexOf(found), next)
     } else {
       const created = createChapterDraftFromOutlineItem(item, context.projectKind)
       chapters = insertByOutline(chapters, created, workspace.outlineItems)
     }
   }
-  return { ...workspace, chapters: inVolumeOrder(chapters, workspace.outlineVolumes) }
+  return { ...workspace, chapterVersions, chapters: inVolumeOrder(chapters, workspace.outlineVolumes) }
 }

@@ -1,6 +1,6 @@
 // What the scripts that are already in the project have established. Later requests trust it more than outlines.
 import { createPeopleReader } from '@shared/episodes/people-in'
-import { asText, nowIso, trimmedList } from '@shared/values'
+import { asText, nowIso, pickFields, trimmedList } from '@shared/values'
 import { lacksOutline, placeOf } from './board'
 import { compactText } from './compact'
 import type {
@@ -77,14 +77,11 @@ export function buildFusionContinuitySnapshot(
     activeCharacters,
     relationshipProgress: board.adaptationRelationshipLedger
       .filter(({ fromCharacterId, toCharacterId }) => activeIds.has(fromCharacterId) && activeIds.has(toCharacterId))
-      .map(({ id, fromCharacterId, toCharacterId, type, description, userDecision }) => ({
-        id,
-        fromCharacterId,
-        toCharacterId,
-        type,
-        description: compactText(description, 240),
-        ...spanOf(progress, fromCharacterId, toCharacterId),
-        status: userDecision,
+      .map((tie) => ({
+        ...pickFields([tie], 'id', 'fromCharacterId', 'toCharacterId', 'type')[0]!,
+        description: compactText(tie.description, 240),
+        ...spanOf(progress, tie.fromCharacterId, tie.toCharacterId),
+        status: tie.userDecision,
       })),
     openThreads: progress.slice(-RECENT_THREADS).flatMap(({ endingHook }) => endingHook || []),
     resolvedBeats: progress

@@ -88,17 +88,13 @@ export function compactFusionOutlineRelationships(
         stageIds.some(isSelected) || active.has(fromCharacterId) || active.has(toCharacterId),
     )
     .slice(0, RELATIONSHIP_LIMIT)
-    .map(({ id, fromCharacterId, toCharacterId, intensity, userDecision, stageIds, ...texts }) => ({
-      id,
-      fromCharacterId,
-      toCharacterId,
+    .map(({ evidenceRefs, status, ...tie }) => ({
+      ...tie,
       // An outline is not told of the cast itself, and nobody knows the people by their ids.
-      fromName: names.get(fromCharacterId),
-      toName: names.get(toCharacterId),
-      ...compactFields(texts, { type: 80, description: 280, userNote: 180 }),
-      intensity,
-      stageIds: stageIds.filter(isSelected),
-      userDecision,
+      fromName: names.get(tie.fromCharacterId),
+      toName: names.get(tie.toCharacterId),
+      ...compactFields(tie, { type: 80, description: 280, userNote: 180 }),
+      stageIds: tie.stageIds.filter(isSelected),
     }))
 }
 
@@ -121,12 +117,10 @@ export function compactFusionContinuityForPrompt(snapshot: FusionContinuitySnaps
   const recent = snapshot.activeCharacters.filter(({ lastSeenEpisode }) => lastSeenEpisode >= recentFrom)
   const recentIds = new Set(recent.map(({ id }) => id))
   return {
-    schemaVersion: snapshot.schemaVersion,
-    throughEpisode: snapshot.throughEpisode,
+    ...pickFields([snapshot], 'schemaVersion', 'throughEpisode', 'inputFingerprint')[0]!,
     authoritativeEpisodeNumbers: snapshot.authoritativeEpisodeNumbers.slice(-8),
-    episodeProgress: snapshot.episodeProgress.slice(-3).map((progress) => ({
-      episodeNumber: progress.episodeNumber,
-      characterIds: progress.characterIds,
+    episodeProgress: snapshot.episodeProgress.slice(-3).map(({ sourceEvidenceRefs, ...progress }) => ({
+      ...progress,
       ...compactFields(progress, { title: 120, summary: 700, endingHook: 240, screenplayTail: 700 }),
     })),
     activeCharacters: recent.slice(0, 30),
@@ -136,7 +130,6 @@ export function compactFusionContinuityForPrompt(snapshot: FusionContinuitySnaps
     openThreads: snapshot.openThreads.slice(-6).map((thread) => compactText(thread, 240)),
     resolvedBeats: snapshot.resolvedBeats.slice(-6).map((beat) => compactText(beat, 700)),
     continuityLedger: compactText(snapshot.continuityLedger, 1800),
-    inputFingerprint: snapshot.inputFingerprint,
   }
 }
 
@@ -166,12 +159,10 @@ export function compactFusionEvidenceForPrompt(
     told.map(({ excerpt }) => excerpt),
     budget,
   )
-  const sourceEvidence = told.map(({ chapterId, chapterNumber, chapterTitle, excerpt, purpose }) => ({
-    chapterId,
-    chapterNumber,
-    chapterTitle: compactText(chapterTitle, 120),
-    excerpt: compactExcerpt(excerpt, limit),
-    purpose,
+  const sourceEvidence = told.map(({ dialogueQuotes, ...chapter }) => ({
+    ...chapter,
+    chapterTitle: compactText(chapter.chapterTitle, 120),
+    excerpt: compactExcerpt(chapter.excerpt, limit),
   }))
   return { sourceEvidence, sourceDialogueQuotes: compactQuotes(evidence) }
 }

@@ -85,18 +85,11 @@ export function selectCharacters(
 export function compactCharacters(characters: readonly AdaptationCharacter[]) {
   return characters.map((character) => ({
     id: character.id,
-    name: compactText(character.name, 60),
     aliases: compactTexts(character.aliases, 40, 3),
     identity: compactText(character.identity || character.socialStatus, 80),
-    ...compactFields(character, {
-      personality: 100,
-      goal: 100,
-      fearOrWeakness: 80,
-      dramaticFunction: 100,
-      protagonistImpact: 100,
-    }),
+    ...compactFields(character, { name: 60, personality: 100, goal: 100, fearOrWeakness: 80, userNote: 60 }),
+    ...compactFields(character, { dramaticFunction: 100, protagonistImpact: 100 }),
     userDecision: character.userDecision,
-    userNote: compactText(character.userNote, 60),
   }))
 }
 
@@ -115,13 +108,9 @@ export function compactRelationships(
     )
     .sort((a, b) => scoreOf(b) - scoreOf(a))
     .slice(0, SCRIPT_RELATIONSHIP_LIMIT)
-    .map(({ id, fromCharacterId, toCharacterId, intensity, userDecision, ...texts }) => ({
-      id,
-      fromCharacterId,
-      toCharacterId,
-      ...compactFields(texts, { type: 80, description: 220, userNote: 120 }),
-      intensity,
-      userDecision,
+    .map(({ stageIds, evidenceRefs, status, ...tie }) => ({
+      ...tie,
+      ...compactFields(tie, { type: 80, description: 220, userNote: 120 }),
     }))
 }
 
@@ -147,8 +136,7 @@ function mergesIn(
 
 const compactMerges = (merges: readonly AdaptationCharacterMerge[], episodeNumber: number) =>
   merges.slice(0, MERGE_LIMIT).map((merge) => ({
-    sourceCharacterId: merge.sourceCharacterId,
-    targetCharacterId: merge.targetCharacterId,
+    ...pickFields([merge], 'sourceCharacterId', 'targetCharacterId')[0]!,
     ...compactFields(merge, { sourceCharacterName: 60, targetCharacterName: 60 }),
     transferredFunctions: compactTexts(merge.transferredFunctions, 120, 5),
     affectsCurrentEpisode: merge.affectedEpisodeNumbers.includes(episodeNumber),
@@ -185,28 +173,23 @@ export function compactNeighbors(episodes: readonly FusionEpisodeSlot[], episode
 export function compactContinuity(snapshot: FusionContinuitySnapshot | null, characterIds: ReadonlySet<string>) {
   if (!snapshot) return null
   return {
-    schemaVersion: snapshot.schemaVersion,
-    throughEpisode: snapshot.throughEpisode,
+    ...pickFields([snapshot], 'schemaVersion', 'throughEpisode')[0]!,
     authoritativeEpisodeNumbers: snapshot.authoritativeEpisodeNumbers.slice(-6),
     activeCharacters: snapshot.activeCharacters
       .filter(({ id }) => characterIds.has(id))
       .slice(0, SCRIPT_CHARACTER_LIMIT)
-      .map(({ id, lastSeenEpisode, ...texts }) => ({
-        id,
-        ...compactFields(texts, { name: 60, currentGoal: 140 }),
-        lastSeenEpisode,
+      .map((person) => ({
+        ...pickFields([person], 'id', 'lastSeenEpisode')[0]!,
+        ...compactFields(person, { name: 60, currentGoal: 140 }),
       })),
     relationshipProgress: snapshot.relationshipProgress
       .filter(
         ({ fromCharacterId, toCharacterId }) => characterIds.has(fromCharacterId) && characterIds.has(toCharacterId),
       )
       .slice(0, SCRIPT_RELATIONSHIP_LIMIT)
-      .map(({ id, fromCharacterId, toCharacterId, lastSeenEpisode, ...texts }) => ({
-        id,
-        fromCharacterId,
-        toCharacterId,
-        ...compactFields(texts, { type: 80, description: 180, status: 80 }),
-        lastSeenEpisode,
+      .map(({ firstSeenEpisode, ...tie }) => ({
+        ...tie,
+        ...compactFields(tie, { type: 80, description: 180, status: 80 }),
       })),
     openThreads: snapshot.openThreads.slice(-4).map((thread) => compactText(thread, 180)),
     continuityLedger: compactText(snapshot.continuityLedger, 1000),
@@ -256,12 +239,9 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const groupAllocation = compactAllocation({ ...request.allocation, sourceChapterRanges })
   const episodeSources = (slot?.sourceBlocks ?? []).slice(0, SCRIPT_SOURCE_LIMIT).map((source) => compactSource(source))
 
+  const { title, conflict, summary, endingHook } = slot?.draft ?? {}
   const mentionText = [
-    slot?.draft?.title,
-    slot?.draft?.conflict,
-    slot?.draft?.summary,
-    slot?.draft?.endingHook,
-    rewriteInstruction,
+    ...[title, conflict, summary, endingHook, rewriteInstruction],
     includeCurrentCandidate ? slot?.scriptDraft?.screenplay : '',
     JSON.stringify(groupAllocation),
     ...episodeSources.map(({ content }) => content),

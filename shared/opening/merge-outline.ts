@@ -212,11 +212,10 @@ export function mergeOutline(
   const { items: outlineItems, told, astray } = mergeItems(held, result, target)
   const itemOf = itemsOfChapters(result.chapters, titleLookup(told, result.outlineItems))
   const changedItems = outlineItems.filter((item) => !held.outlineItems.includes(item))
-  const chapters =
+  const { chapters, chapterVersions } =
     context.projectKind === 'short-drama'
       ? syncOutlineItemsToChapters({ ...held, outlineVolumes, outlineItems }, changedItems, context, held.outlineItems)
-          .chapters
-      : mergeNovelChapters(held, result, { items: outlineItems, itemOf }, target)
+      : { ...held, chapters: mergeNovelChapters(held, result, { items: outlineItems, itemOf }, target) }
 
   // The opening's own titles come first: a drama's episodes may bear other numbers in the project.
   const toldChapters = [...result.outlineItems, ...result.chapters].flatMap(({ title }, index) => {
@@ -234,7 +233,7 @@ export function mergeOutline(
     return { ...thread, openedInChapterId: (own ?? findOpeningChapter(title, chapters, chapters))?.id }
   })
   return {
-    outline: { outlineVolumes, outlineItems, chapters },
+    outline: { outlineVolumes, outlineItems, chapters, chapterVersions },
     offeredThreads: normalizePlotThreads(threads).filter(byTitle),
     astray,
   }

@@ -46,3 +46,7 @@ export function storyboardToOrder(document: ChapterParallelDocument, profile?: V
   })
   return text.replace(locks, () => presentLocks)
 }
+
+/** Whether whoever reads it finds another style there than its clips are ordered in. */
+export const tellsFormerStyle = (document: ChapterParallelDocument, profile?: VisualStyleProfile | null): boolean =>
+  storyboardToOrder(document, profile) !== getScriptSplitTextFromEditorContent(document.content)

@@ -119,6 +119,11 @@ test.each([
   expect(parseTextUnits(text, 'novel', '第12章 考试.txt')).toMatchObject([{ title: '第12章：考试' }])
 })
 
+test('a chapter without a number that was exported alone comes back under its name', () => {
+  const exported = parseTextUnits('灯下的猫\n\n　　猫叼来一截引线。', 'novel', '灯下的猫.txt')
+  expect(exported).toEqual([{ title: '灯下的猫', content: '猫叼来一截引线。' }])
+})
+
 test('a preview can tell which lines were taken for headings, where they are bare numbers', () => {
   expect(
     readManuscript(

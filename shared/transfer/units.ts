@@ -157,10 +157,11 @@ function cutManuscript(rawText: string, kind: ProjectKind): CutText {
   return cutAtHeadings(spreadManuscriptTables(text, true), kind)
 }
 
-/** A chapter that was saved alone may have its title only there: 第12章 考试.txt */
-function titleOfFile(fileName: string, kind: ProjectKind): string | undefined {
+/** A chapter that was saved alone may have its title only there: 第12章 考试.txt. Any other name counts that heads the text. */
+function titleOfFile(fileName: string, kind: ProjectKind, heading = ''): string | undefined {
   const name = fileName.replace(/\.[a-z\d]{1,8}$/i, '').trim()
-  return isNamedUnitHeading(name) ? name : extractUnitHeading(name, kind)?.title
+  if (isNamedUnitHeading(name) || (kind === 'novel' && name === heading)) return name
+  return extractUnitHeading(name, kind)?.title
 }
 
 /** No unit only for a blank text. */
@@ -175,9 +176,10 @@ export function readManuscript(
   const { prelude, units, bareHeadings } = cutManuscript(rest, kind)
   if (units.length === 0) {
     const content = normalizeImportedUnitContent(rest)
-    const title = chapters.length === 0 && titleOfFile(fileName, kind)
-    const whole: TextUnit = title ? { title, content } : { title: WORDS[kind].wholeText, content, isHeadless: true }
-    return { units: [...chapters, whole] }
+    const [heading, ...text] = content.split('\n')
+    const title = chapters.length === 0 && titleOfFile(fileName, kind, heading)
+    if (title) return { units: [{ title, content: title === heading ? text.join('\n').trim() : content }] }
+    return { units: [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }] }
   }
   const volumeTitle = units[0]?.volumeTitle
   const preludes = buildPreludeUnits(prelude, kind, fileName).map((unit) => ({ ...unit, volumeTitle }))

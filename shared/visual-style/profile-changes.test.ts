@@ -22,13 +22,15 @@ const styled = () =>
     references: [{ id: 'r1', sourcePath: 'assets/r1.png' }],
   })!
 
-it('carries the design, the style of the people and the switched-off references over to another preset', () => {
+it('carries the design, the style of the people and the switched-off references and palette over to another preset', () => {
   const [characterCanvasStyle] = canvasImageStyles
-  const current = { ...styled(), characterCanvasStyle }
+  const projectPalette = { prompt: '灰蓝', imagePath: 'p.png', enabled: true, sourceReferenceCount: 1, updatedAt: '' }
+  const current = { ...styled(), characterCanvasStyle, projectPalette }
   const preset = createBuiltInVisualStyleProfile('female-3d')
   expect(applyVisualStylePreset(current, 'female-3d')).toEqual({
     ...preset,
     characterCanvasStyle,
+    projectPalette: { ...projectPalette, enabled: false },
     scene: { ...preset.scene, artDirection: current.scene.artDirection },
     references: [{ ...current.references[0], enabled: false }],
   })

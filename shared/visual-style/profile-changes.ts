@@ -38,16 +38,17 @@ export function hasOwnStyleTexts(profile: VisualStyleProfile): boolean {
 
 /**
  * The environment design and the style of the character pictures are choices of their own, which outlive the preset. So
- * do the references, but switched off: they show the old style.
+ * do the references and the palette, but switched off: they show the old style.
  */
 export function applyVisualStylePreset(current: VisualStyleProfile | null, presetId: string): VisualStyleProfile {
   if (current?.presetId === presetId) return current
   const preset = createBuiltInVisualStyleProfile(presetId)
   const artDirection = current?.scene.artDirection
-  const characterCanvasStyle = current?.characterCanvasStyle
+  const { characterCanvasStyle, projectPalette } = current ?? {}
   return {
     ...preset,
     ...(characterCanvasStyle && { characterCanvasStyle }),
+    ...(projectPalette && { projectPalette: { ...projectPalette, enabled: false } }),
     scene: { ...(artDirection && { artDirection: { ...artDirection } }), ...preset.scene },
     references: (current?.references ?? []).map((reference) => ({ ...reference, enabled: false })),
   }

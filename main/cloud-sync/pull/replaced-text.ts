@@ -33,8 +33,8 @@ function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement
 
 /**
  * Where the cloud's text of a chapter is about to replace another one, that becomes a version, as does its de-AI text, and the
- * plot of an episode. While nobody has written the chapter, its plan is what it says. As a copy the manuscript is kept even
- * when it is the same, under a title that says so.
+ * plot of an episode, without a text that stays. While nobody has written the chapter, its plan is what it says. As a copy the
+ * manuscript is kept even when it is the same, under a title that says so.
  */
 export function keepReplacedTexts(
   db: SqliteDatabase,
@@ -47,12 +47,14 @@ export function keepReplacedTexts(
     if (entity.entityType !== 'chapter' || entity.deleted) return []
     const stored = readStoredChapter(db, projectId, entity.entityId)
     if (!stored) return []
-    const chapter = asCopy ? { ...stored, title: conflictCopyTitle(stored.title) } : stored
+    const named = asCopy ? { ...stored, title: conflictCopyTitle(stored.title) } : stored
     const next = payloadRecord(entity)
     const { humanizedContent } = stored
     const said = textOrPlan(stored)
     const hasPlot = stored.summary === next?.summary || isStandIn(stored.summary) || !isDrama(db, projectId)
-    const stands = isWritten(stored) ? !asCopy && hasPlot && said === next?.content : said === next?.summary
+    const hasText = isWritten(stored) && !asCopy && said === next?.content
+    const stands = isWritten(stored) ? hasText && hasPlot : said === next?.summary
+    const chapter = hasText ? { ...stored, content: '' } : named
     const isReplaced = said !== '' && !stands
     const isRewritten =
       getChapterCharacterCount(humanizedContent) > 0 && humanizedContent !== asText(next?.humanizedContent)

@@ -1,8 +1,8 @@
+import { describeOpenOrders } from '@renderer/ai/open-orders'
 import { allImagesOf } from '@shared/assets/kinds'
 import { recordNames } from '@shared/assets/record-names'
 import { batchTaskKeyPrefix } from '@shared/assets/task-keys'
 import type { AssetKit } from '../kit'
-import { describeOpenOrders } from './open-orders'
 
 export interface DeletionRules {
   remove(ids: string[]): unknown

@@ -1,4 +1,4 @@
-import { describeOpenOrders } from '@renderer/assets/library/open-orders'
+import { describeOpenOrders } from '@renderer/ai/open-orders'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'

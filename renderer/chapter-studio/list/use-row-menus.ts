@@ -1,5 +1,6 @@
 import { describeAwaited } from '@renderer/ai/awaited'
 import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
+import { describeOpenOrders } from '@renderer/ai/open-orders'
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
@@ -104,8 +105,10 @@ export function useRowMenus(dialogs: RowDialogs): (row: TreeRow) => MenuEntry[] 
   const confirm = useConfirm()
   const words = useUnitWords()
   const chapterMenuOptions = useChapterMenu(dialogs)
-  const confirmDeletion = (title: string, content: string) =>
-    confirm({ title, content, positiveText: '确认删除', danger: true })
+  function confirmDeletion(action: string, { id, title }: { id: string; title: string }, losses: string) {
+    const content = `${describeOpenOrders(store, [{ id, name: title }])}确定删除“${title}”吗？${losses}`
+    return confirm({ title: action, content, positiveText: '确认删除', danger: true })
+  }
 
   function parallelDocumentMenuOptions(document: ChapterParallelDocument): MenuEntry[] {
     function isFree(): boolean {
@@ -114,8 +117,7 @@ export function useRowMenus(dialogs: RowDialogs): (row: TreeRow) => MenuEntry[] 
       return !isHeld
     }
     async function remove() {
-      const question = `确定删除“${document.title}”吗？正文剧本不会受到影响。`
-      if (!isFree() || !(await confirmDeletion('删除拆分稿', question)) || !isFree()) return
+      if (!isFree() || !(await confirmDeletion('删除拆分稿', document, '正文剧本不会受到影响。')) || !isFree()) return
       store.deleteChapterParallelDocument(document.id)
     }
     function regenerate() {
@@ -131,10 +133,11 @@ export function useRowMenus(dialogs: RowDialogs): (row: TreeRow) => MenuEntry[] 
   }
 
   function volumeMenuOptions(volume: OutlineVolume): MenuEntry[] {
-    const label = `删除${words.value.volume}`
+    const { volume: noun } = words.value
+    const label = `删除${noun}`
     async function remove() {
-      const question = `确定删除“${volume.title}”吗？该空分组的流程文档也会删除，已有正文和集纲不受影响。`
-      if (await confirmDeletion(label, question)) store.deleteOutlineVolume(volume.id)
+      const losses = `它的流程文档也会删除，后面的${noun}沿用的会留下。已有正文和集纲不受影响。`
+      if (await confirmDeletion(label, volume, losses)) store.deleteOutlineVolume(volume.id)
     }
     return store.canDeleteOutlineVolume(volume.id) ? [{ key: 'delete', label, run: remove }] : []
   }

@@ -27,6 +27,7 @@ import type { StoreCore } from '../core'
 import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
 import type { ChapterEditing } from './editing'
+import { keepFormerStoryboards } from './former-storyboards'
 
 export type ChapterList = ReturnType<typeof createChapterList>
 
@@ -140,6 +141,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
       for (const id of ids) persistence.queueExplicitCloudDelete(projectId, entityType, id)
     }
     for (const id of chapterIds) ledger.forget(chapterKey(projectId, id))
+    const storyboards = workspace().chapterParallelDocuments.filter(({ chapterId }) => chapterIds.includes(chapterId))
+    keepFormerStoryboards(projectId, storyboards)
 
     if (fallbackChapterId !== selectedChapterId.value) state.currentChapterSelection.value = null
     selectedChapterId.value = fallbackChapterId

@@ -5,6 +5,7 @@ import { splitTitle } from '@shared/storyboard/split-notices'
 import { timeAfter } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
+import { keepFormerStoryboards } from './former-storyboards'
 import type { ReplacedDocuments } from './replaced-documents'
 
 /** What was written last counts for its episode, also when a wrong clock has dated another document ahead. */
@@ -42,6 +43,7 @@ export function createParallelDocuments(
     const written = { ...given, updatedAt: writtenAfter(documents, given) }
     const stored = held ? { ...written, createdAt: held.createdAt, title: held.title } : written
     if (held) replaced.note([held], [stored])
+    if (held && held.sourceText !== stored.sourceText) keepFormerStoryboards(projectId, [held])
     changeProject(projectId, (workspace) => ({
       ...workspace,
       chapterParallelDocuments: held

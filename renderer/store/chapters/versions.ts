@@ -141,8 +141,15 @@ export function createChapterVersions(
     return saved.success ? { success: true } : { success: false, error: saved.error }
   }
 
-  /** What is replaced becomes a version itself, unless one holds it already. A version returns to the text that it was. */
-  async function restoreChapterVersion(versionId: string, projectId = selectedProjectId.value): Promise<VersionResult> {
+  /**
+   * What is replaced becomes a version itself, unless one holds it already. A version returns to the text that it was. Over a
+   * text, one without any is refused, unless it `mayTellPlot` alone.
+   */
+  async function restoreChapterVersion(
+    versionId: string,
+    projectId = selectedProjectId.value,
+    mayTellPlot = false,
+  ): Promise<VersionResult> {
     try {
       const version = await readChapterVersion(versionId, projectId)
       const known = version ? await getChapterVersions(version.chapterId, projectId) : []
@@ -151,16 +158,16 @@ export function createChapterVersions(
       if (isHumanizedVersion(version)) return await restoreHumanizedText(projectId, chapter, version, known)
 
       // Storage never gives up a text for nothing, so the restored emptiness would not last.
-      if (core.bodies.stored.wouldErase(projectId, { ...chapter, content: version.content })) {
-        return { success: false, error: '该版本没有正文，不能用它清空已有正文。' }
-      }
+      const hasNoText = core.bodies.stored.wouldErase(projectId, { ...chapter, content: version.content })
+      if (hasNoText && !mayTellPlot) return { success: false, error: '该版本没有正文，不能用它清空已有正文。' }
 
       keepChapter(core, projectId, chapter, known)
       const { status, wordTarget, summarySource } = version
       const title = titleInVersion(version, chapter)
       const summary = isStandIn(version.summary) ? chapter.summary : version.summary
       const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
-      const content = carryHeading(version.content, version.title, title, countsScenesAnew)
+      const text = hasNoText ? chapter : version
+      const content = carryHeading(text.content, text.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, summarySource, status, wordTarget, content }, { projectId })
       void followTitle(chapter.id, chapter.title)
       await returnHumanizedText(projectId, chapter.id, known)

@@ -7,14 +7,13 @@ import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { renamedIn } from '@shared/episodes/name-index'
 import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
-import { storyboardToOrder } from '@shared/storyboard/present-style'
+import { tellsFormerStyle } from '@shared/storyboard/present-style'
 import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
 import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { computed } from 'vue'
 import type { ConfigDialog } from './use-config-dialog'
 
@@ -105,8 +104,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
   const isRestyled = computed(() =>
     range.requested.value.some(({ id }) => {
       const made = isAutomatic.value && findReplaced(id)
-      const text = made && getScriptSplitTextFromEditorContent(made.content)
-      return made && storyboardToOrder(made, store.visualStyleProfile) !== text
+      return made && tellsFormerStyle(made, store.visualStyleProfile)
     }),
   )
 

@@ -3,6 +3,7 @@ import type { Renamed } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { isCheckedAgainst, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
+import { tellsFormerStyle } from '@shared/storyboard/present-style'
 import { reportOnScript } from '@shared/storyboard/script-changes'
 import { extractStoryboardSegments, storyboardVideoBlocks } from '@shared/storyboard/segment-blocks'
 import { STORYBOARD_CHECK_LIMIT } from '@shared/storyboard/soft-check-report'
@@ -22,6 +23,7 @@ function readStoryboard(document: ChapterParallelDocument, renamed: Renamed, scr
   const isOfScript = !report || script === undefined || isCheckedAgainst(report, script)
   const blocks = text.length > STORYBOARD_CHECK_LIMIT ? [] : storyboardVideoBlocks(text)
   return {
+    document,
     text,
     segments: extractStoryboardSegments(text),
     /** The text of each segment by its number. */
@@ -74,6 +76,7 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
     script,
     text: computed(() => reading.value?.text ?? ''),
     segments: computed(() => reading.value?.segments ?? []),
+    isRestyled: computed(() => !!reading.value && tellsFormerStyle(reading.value.document, store.visualStyleProfile)),
     blocks: computed(() => reading.value?.blocks ?? new Map<number, string>()),
     /** On the script as it is. */
     report: computed(() => reading.value?.report),

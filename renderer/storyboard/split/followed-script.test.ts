@@ -49,13 +49,20 @@ async function startDrama(before: readonly string[], now: readonly string[], ...
   const made = aCheckedStoryboard(scriptOf(before), before.length, place)
   const locks =
     '<h2>视觉与连续性锁定</h2><table><tbody><tr><th>对象</th><th>固定状态</th></tr><tr><td>全片</td><td>白天</td></tr></tbody></table>'
-  const content = said(made.content, before).replace('</h1>', `</h1>${locks}`)
+  const rows = before.map((speech, at) => `<tr><td>0${at + 1}</td><td>仓库</td><td>${speech}</td></tr>`)
+  const plan = `<h2>分镜大纲</h2><table><tbody><tr><th>视频编号</th><th>场景</th><th>发生了什么</th></tr>${rows.join('')}</tbody></table>`
+  const content = said(made.content, before)
+    .replace('</h1>', `</h1>${locks}${plan}`)
+    .replace(
+      /(?=<\/ul>$)/,
+      '<li><p>[x] 尾帧：视频02镜01；状态：站住！</p></li><li><p>[x] 尾帧：视频03镜01；状态：开灯！</p></li>',
+    )
   const storyboardOptions = { ...made.storyboardOptions!, segmentCount: 'unlimited' as const }
   store.upsertChapterParallelDocument('p1', { ...made, content, storyboardOptions })
   store.updateChapter('p1-c1', { content: scriptOf(now) })
   const textOf = () => getScriptSplitTextFromEditorContent(store.chapterParallelDocuments[0]!.content)
   const videos = () => parseStoryboardVideos(textOf()).videos
-  return { store, requests, storyboardOptions, videos }
+  return { store, requests, storyboardOptions, textOf, videos }
 }
 
 test('a segment that follows the new script is not filmed with what was fixed for the old one', async () => {
@@ -65,6 +72,10 @@ test('a segment that follows the new script is not filmed with what was fixed fo
   await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { softCheckDocument, repairSegmentVideo: 2 })
   await waitFor(() => expect(drama.videos()[1]?.prompt).toContain('别走'))
   expect(drama.videos().map((video) => wholePromptOf(video).includes('白天'))).toEqual([true, false, true, true, true])
+  // Nor do plan and self-check tell the old one.
+  expect(drama.textOf()).toContain('| 02 | 仓库 | 第2扇门 |\n| 03 | 仓库 | 开灯！ |')
+  expect(drama.textOf()).not.toContain('站住！')
+  expect(drama.textOf()).toContain('状态：开灯！')
 })
 
 test.each([
@@ -123,6 +134,26 @@ test.each<[string, left: number, now: number[], brought: number[]]>([
   const { videos: present } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(made!.content))
   expect(present.map(({ prompt }) => before.indexOf(prompt) + 1)).toEqual(brought)
   expect(videos()).toHaveLength(SPEECHES.length)
+})
+
+test.each([
+  ['split anew', [0, 4, 5]],
+  ['shortened', [0, 4, 5]],
+  ['deleted', [3, 4, 5]],
+])('an episode that was %s before has kept what another one tells by now, and only that', async (way, brought) => {
+  // Both tell the third scene.
+  const [left, now] = [SPEECHES.slice(0, 3), SPEECHES.slice(2)]
+  const answers = [...(way === 'split anew' ? [storyboardOf(left, '，重拆')] : []), storyboardOf(now, '，新写')]
+  const { store, storyboardOptions, videos } = await startDrama(SPEECHES, left, ...answers)
+  const before = videos().map(({ prompt }) => prompt)
+  const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
+  store.updateChapter('p1-c2', { content: scriptOf(SPEECHES).split('\n').slice(4).join('\n') })
+  if (way === 'deleted') store.dropChapters(['p1-c1'])
+  else if (way === 'split anew') await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, options)
+  else for (const video of [4, 5]) removeSegment(store, store.chapterParallelDocuments[0]!, scriptOf(left), video)
+  const made = await runScriptSplit({ id: 'p1-c2' }, SKILL, MODEL, options)
+  const { videos: present } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(made!.content))
+  expect(present.map(({ prompt }) => before.indexOf(prompt) + 1)).toEqual(brought)
 })
 
 test('a segment that was made anew without its new line has not followed the script', async () => {
@@ -184,7 +215,7 @@ test('whoever splits all anew where one segment would do gets all anew', async (
 })
 
 test('of a scene that was cut nothing is ordered, and its segment can be taken out', async () => {
-  const { store, requests, storyboardOptions, videos } = await startDrama(SPEECHES, SPEECHES)
+  const { store, requests, storyboardOptions, textOf, videos } = await startDrama(SPEECHES, SPEECHES)
   const script = scriptOf(SPEECHES).split('\n').toSpliced(4, 2).join('\n')
   store.updateChapter('p1-c1', { content: script })
   const order = {
@@ -199,6 +230,7 @@ test('of a scene that was cut nothing is ordered, and its segment can be taken o
   expect(reportOnScript(storyboard!, script, [])?.issues.filter(isRemoval)).toMatchObject([{ shotIds: ['03'] }])
   removeSegment(store, storyboard!, script, 3)
   expect(videos().map(({ video }) => video)).toEqual([1, 2, 4, 5])
+  expect(textOf()).not.toContain('开灯！')
   expect(isOfScript(store.chapterParallelDocuments[0]!, script, [])).toBe(true)
   expect(requests).toEqual([])
 })

@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { formerStoryboards } from '@renderer/store/chapters/former-storyboards'
 import { renamer } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedCast, renamedIn } from '@shared/episodes/name-index'
@@ -60,15 +61,16 @@ export async function keepStanding(
   /** Most episodes have no two lines in common, and comparing them takes long. */
   const mayShare = ({ sourceText = '' }: ChapterParallelDocument) =>
     linesIn(sourceText).some((line, at, all) => at > 0 && story.includes(`${all[at - 1]}\n${line}`))
-  for (const held of documents) {
+  // Of what two of them tell, the later one is put back.
+  for (const held of [...formerStoryboards(projectId), ...documents]) {
     // What was wished for one episode is no wish for another.
     const storyboardUserPrompt = order.storyboardUserPrompt && held.storyboardUserPrompt
     const isOther = held.chapterId !== chapterId && !isConflictCopy(held)
     if (!isOther || !isLike({ ...held, storyboardUserPrompt }) || !mayShare(held)) continue
     const chapter = workspace.chapters.find(({ id }) => id === held.chapterId)
-    const { length } = made.kept
+    const { storyboard } = made
     putBack(held, getPlainTextFromEditorContent(chapter && (await store.peekChapterBody(chapter, projectId))))
-    if (made.kept.length > length) copySegmentImages(store, projectId, held, { id: documentId, chapterId })
+    if (made.storyboard !== storyboard) copySegmentImages(store, projectId, held, { id: documentId, chapterId })
   }
   // What it tells as well, it has had before.
   if (replaced?.sourceText && renewal === 'rest' && isLike(replaced)) putBack(replaced)

@@ -1,4 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { deferred } from '@shared/async/waits'
 import { withCollection } from '@shared/fusion/outline-volumes'
 import { buildVolumeOutlineCollection } from '@shared/outline/collection'
 import { aVolume, aWorkspace } from '@shared/testing/builders'
@@ -6,6 +7,7 @@ import { unitWordsOf } from '@shared/text/unit-words'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h, type Plugin } from 'vue'
+import { volumeExpansionKey } from './outline-expansion'
 import { useOutlineMenus } from './use-outline-menus'
 import VolumeHead from './VolumeHead.vue'
 
@@ -27,11 +29,14 @@ test('a volume is not deleted with more than its question has counted', async ()
   const library = libraryOf(0)
   library.workspaces.p1 = aWorkspace({ outlineVolumes: [aVolume({ id: 'v1' }), aVolume({ id: 'v2' })] })
   const { store, pinia } = await startStore(library)
+  const order = deferred()
+  void store.runTrackedAiTask({ key: volumeExpansionKey('v2'), kind: 'outline', label: '' }, () => order.promise)
+  onTestFinished(() => order.resolve())
   const menus = mountMenus(pinia)
   menus.openVolumeMenu(new MouseEvent('contextmenu'), store.outlineVolumes[1]!)
   menus.handleMenuSelect(1)
   const question = () => document.querySelector('[role="dialog"]')
-  await vi.waitFor(() => expect(question()).toBeTruthy())
+  await vi.waitFor(() => expect(question()?.textContent).toContain('还有内容正在生成，删除后就收不到了'))
   store.createOutlineItem({ volumeId: 'v2', title: '旧信' })
   await vi.waitFor(() => expect(question()).toBeNull())
 })

@@ -1,5 +1,6 @@
 import { describeAwaited } from '@renderer/ai/awaited'
 import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
+import { describeOpenOrders } from '@renderer/ai/open-orders'
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
 import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
@@ -77,6 +78,7 @@ export function useOutlineMenus({ editItem, addBehind, editVolume }: Editors) {
       title: `确认删除${volume}`,
       content: [
         (ids.length > 0 && describeAwaited(store.selectedProjectId, ids)) || '',
+        describeOpenOrders(store, [{ id, name: title }]),
         `确定要删除"${title}"吗？`,
         goesAlong.some(Boolean) && `其中的 ${goesAlong.filter(Boolean).join('和 ')}会一起删除。`,
         `该${volume}的摘要和流程文件将无法恢复，后面的${volume}沿用的文件会留下。`,
