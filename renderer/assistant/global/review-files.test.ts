@@ -553,7 +553,8 @@ test.each([
 )
 
 test.each([
-  ['as the plan', ['第1章：甲', '第2章：乙', '第3章：丙'], ['第1章：甲', '第3章：乙', '第4章：丙']],
+  ['as the plan', ['第1章：甲', '第2章：风乙', '第3章：丙'], ['第1章：甲', '第3章：风乙', '第4章：丙']],
+  ['as the plan, one of them without a plot', ['第1章：甲', '第2章：感言', '第3章：丙'], undefined],
   ['one more than the plan', ['第1章：甲', '第2章：乙', '第3章：上架感言', '第4章：丙'], undefined],
   ['on behind the plan', ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：感言'], undefined],
 ])('written chapters that count %s: those behind a new one of the plan, by either door', async (_, titles, after) => {
@@ -579,6 +580,11 @@ test.each([
   for (const store of [byAssistant, byHand]) {
     expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
     expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
+    await store.deleteOutlineItem(store.outlineItems[1]!.id)
+    const outlineUpdates = moved.map((item) => ({ ...item, matchTitle: item.title, title: item.matchTitle }))
+    writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal({ outlineUpdates }), {}), {})
+    await settle()
+    expect(store.chapters.map(({ title }) => title)).toEqual(titles)
   }
 })
 
