@@ -308,8 +308,8 @@ const outline: Category = {
     const isOfAuthorsVolume = !texts.volume && !texts.matchTitle && isBare
     const volume = isOfAuthorsVolume ? store.findAuthorVolume() : volumeNamed(store, texts.volume)
     // For what the plan has, a model may name a volume that there never was.
-    const isHeld = texts.matchTitle || findPlanned(store.outlineItems, texts.title ?? '', () => !isBare)
-    const isToBeMade = texts.volume && !isHeld && (!volume || isUnplanned(store, volume))
+    const isNew = () => !texts.matchTitle && !findPlanned(store.outlineItems, texts.title ?? '', () => !isBare)
+    const isToBeMade = texts.volume && (!volume || isUnplanned(store, volume)) && isNew()
     const matchVolume = volumeNamed(store, texts.matchVolume)
     return withoutEmptyFields({
       ...texts,

@@ -62,7 +62,7 @@ export async function keepStanding(
   const mayShare = ({ sourceText = '' }: ChapterParallelDocument) =>
     linesIn(sourceText).some((line, at, all) => at > 0 && story.includes(`${all[at - 1]}\n${line}`))
   // Of what two of them tell, the later one is put back.
-  for (const held of [...formerStoryboards(projectId), ...documents]) {
+  for (const held of [...formerStoryboards(projectId).reverse(), ...documents]) {
     // What was wished for one episode is no wish for another.
     const storyboardUserPrompt = order.storyboardUserPrompt && held.storyboardUserPrompt
     const isOther = held.chapterId !== chapterId && !isConflictCopy(held)
