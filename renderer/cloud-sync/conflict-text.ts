@@ -20,7 +20,6 @@ export function canonicalConflictPayloadText(conflict: ChapterConflict, side: 'l
   if (conflict[`${side}Deleted`]) return side === 'local' ? '本机已删除这份正文' : '团队云已删除这份正文'
   const content = trimmedText(asRecord(conflict[`${side}Payload`]).content)
   const text = getPlainTextFromEditorContent(content) || '（正文为空）'
-  if (conflict.localDeleted || conflict.remoteDeleted) return text
   const [local, remote] = [conflict.localPayload, conflict.remotePayload].map(asRecord)
   const others = Object.entries(BESIDE_THE_TEXT).flatMap(([field, [label, shown]]) => {
     const sides = { local: shown(asText(local?.[field])), remote: shown(asText(remote?.[field])) }

@@ -74,14 +74,14 @@ export const accountKey = (name: string) =>
 export function createKeptList<Entry extends { id: string }>(
   name: string,
   read: (stored: UnknownRecord) => Entry | undefined,
-  maxLength = Infinity,
+  maxLength?: number,
 ) {
   const list = (): Entry[] =>
     readStored(localStorage.getItem(accountKey(name))).entries.flatMap((one) => read(one) ?? [])
   const without = (...ids: string[]) => list().filter(({ id }) => !ids.includes(id))
   function write(all: Entry[]): boolean {
     let length = 0
-    const entries = all.filter((entry) => (length += JSON.stringify(entry).length) <= maxLength)
+    const entries = maxLength ? all.filter((one) => (length += JSON.stringify(one).length) <= maxLength) : all
     return keepRecord(accountKey(name), { entries })
   }
 

@@ -48,5 +48,5 @@ export function storyboardToOrder(document: ChapterParallelDocument, profile?: V
 }
 
 /** Whether whoever reads it finds another style there than its clips are ordered in. */
-export const tellsFormerStyle = (document: ChapterParallelDocument, profile?: VisualStyleProfile | null): boolean =>
-  storyboardToOrder(document, profile) !== getScriptSplitTextFromEditorContent(document.content)
+export const tellsFormerStyle = (document?: ChapterParallelDocument, profile?: VisualStyleProfile | null): boolean =>
+  !!document && storyboardToOrder(document, profile) !== getScriptSplitTextFromEditorContent(document.content)

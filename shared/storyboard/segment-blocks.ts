@@ -1,6 +1,6 @@
 // One segment of a storyboard, taken out and put back so that every other character stays as it was.
 import { uniqueBy } from '@shared/values'
-import { unfencedLines } from '../markdown/lines'
+import { readMarkdownLines, unfencedLines } from '../markdown/lines'
 import { tableCells } from '../markdown/tables'
 import { findSegmentHeadings, findSelfCheckHeading, parseVideoNumber, twoDigits } from './segments'
 import { parseStoryboardShotLayout } from './shots'
@@ -111,21 +111,15 @@ export function extractStoryboardSegments(storyboard: string): StoryboardSegment
 /** Once a segment was made anew or taken out, its plan and the self-check tell no more of it than its title. */
 export function withPresentPlan(storyboard: string, video: number): string {
   const [heading = ''] = extractStoryboardVideoBlock(storyboard, video)?.block.split('\n') ?? []
-  const { title = '' } = parseStoryboardSegmentHeading(heading.replace(/^#+/, '')) ?? {}
+  const title = parseStoryboardSegmentHeading(heading.replace(/^#+/, ''))?.title
   const first = findSegmentHeadings(storyboard)[0]?.offset ?? 0
   const selfCheck = findSelfCheckHeading(storyboard) ?? storyboard.length
   const ofVideo = new RegExp(`视频(?:编号)?[ \\t]*0*${video}(?!\\d)`)
-  const lines = unfencedLines(storyboard).map(({ text, offset, end }) => {
-    const isRow =
-      offset < first &&
-      tableCells(text)
-        .slice(0, -1)
-        .some((cell) => parseVideoNumber(cell) === video)
-    const row = isRow && title ? `| ${tableCells(text).with(-1, title).join(' | ')} |\n` : ''
-    return isRow || (offset > selfCheck && ofVideo.test(text)) ? { offset, end, row } : undefined
+  const lines = readMarkdownLines(storyboard).map(({ text, offset, end }) => {
+    const cells = offset < first ? tableCells(text) : []
+    const isPlan = cells.slice(0, -1).some((cell) => parseVideoNumber(cell) === video)
+    if (isPlan) return title ? `| ${cells.with(-1, title).join(' | ')} |\n` : ''
+    return offset > selfCheck && ofVideo.test(text) ? '' : storyboard.slice(offset, end)
   })
-  return lines.reduceRight(
-    (told, line) => (line ? told.slice(0, line.offset) + line.row + told.slice(line.end) : told),
-    storyboard,
-  )
+  return lines.join('')
 }

@@ -25,7 +25,7 @@ import { isTeamDrama } from '../pull/episode-items'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import {
   areArrangedAlike,
-  fitsNumbersOfTeam,
+  assertFitsNumbersOfTeam,
   isTeamMiscounted,
   type Numbering,
   pagePatchOfNumbers,
@@ -347,10 +347,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     if (!isStored) throw new Error('当前章节不存在或尚未完成本地保存')
     // The cloud has one: only the publication of the book changes it.
     if (readSyncRow(db, projectId, { entityType: 'chapter', entityId: chapterId })?.lastRemoteHash.trim()) return ''
-    // With two of one number in the team, or a gap, nobody could publish.
-    if (isTeamDrama(db, projectId) && !fitsNumbersOfTeam(db, projectId, chapterId)) {
-      return '这一集的集号接不上团队版。请点“更新全部团队版”，连同其他分集的集号一起发布'
-    }
+    assertFitsNumbersOfTeam(db, projectId, chapterId)
     const conflicts = await sendCanonicalChapter(context, projectId, chapterId)
     return conflicts.length > 0 ? '云端作品已有另一台机器的修改，请先确认同步版本后再推送。' : ''
   }

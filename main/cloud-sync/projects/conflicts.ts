@@ -14,7 +14,7 @@ import type { CloudSyncContext } from '../context'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
 import { isTeamDrama } from '../pull/episode-items'
 import { keepDeletedChapters, keepReplacedTexts } from '../pull/replaced-text'
-import { pagePatchOfNumbers, readNumbering, settleNumbers } from '../pull/settled-numbers'
+import { assertFitsNumbersOfTeam, pagePatchOfNumbers, readNumbering, settleNumbers } from '../pull/settled-numbers'
 import { reportedConflicts } from '../run/answers'
 import type { ProjectPush } from '../run/push'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -141,7 +141,7 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
     db: SqliteDatabase,
     conflicts: readonly CloudWorkspaceConflict[],
   ): Promise<ProjectConflict[]> {
-    for (const { projectId, entityType, entityId, remotePayload } of conflicts) {
+    for (const { projectId, entityType, entityId, remotePayload, remoteDeleted } of conflicts) {
       const binding = readWorkspaceCloudProjectBinding(db, projectId)
       const own =
         entityType === 'chapter' && requiresExplicitCanonicalChapterSync(binding)
@@ -149,6 +149,7 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
           : undefined
       if (own && !isWritten(own) && isWritten(remotePayload))
         throw new Error(`“${own.title}”正文为空，不能覆盖团队正式稿`)
+      if (own && remoteDeleted) assertFitsNumbersOfTeam(db, projectId, entityId)
       const newer = own ? await sendCanonicalChapter(context, projectId, entityId) : []
       if (newer.length > 0) return newer
     }

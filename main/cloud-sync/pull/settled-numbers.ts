@@ -20,7 +20,7 @@ import { readTitlesOfTeam } from '../state/agreed'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
-import { arrangeItems } from './episode-items'
+import { arrangeItems, isTeamDrama } from './episode-items'
 import { type PullNews, tellNews } from './news'
 import { createPagePatch } from './page-patch'
 
@@ -139,8 +139,12 @@ export function settleNumbers(
   const here = new Set(now.chapters.map(({ id }) => id))
   const isKnown = ({ id: entityId }: Titled) =>
     here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted
-  const isSettled = areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
-  const moved = isSettled ? [] : renumber(db, projectId, now, before.added)
+  // Where both have numbered them as they stand, the places tell, also of what he has moved here.
+  const isByPlace = areInOrder(before.chapters) && areInOrder(episodesOfTeam(db, projectId, now))
+  const isCounted = isByPlace ? areInOrder(now.chapters) : areCounted(now.chapters)
+  const isSettled = isCounted || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
+  const counted = isByPlace ? { ...now, added: here, ofTeam: [] } : now
+  const moved = isSettled ? [] : renumber(db, projectId, counted, before.added)
   return [...moved, ...countGroups(db, projectId, before)]
 }
 
@@ -150,11 +154,15 @@ export const settlePlaces = (db: SqliteDatabase, projectId: string) =>
     return { entityType: 'outline_item' as const, entityId, title: '', isNews: false }
   })
 
-/** Whether an episode that was added here goes on with the team's numbers, also while the others keep theirs. */
-export function fitsNumbersOfTeam(db: SqliteDatabase, projectId: string, chapterId: string): boolean {
+/**
+ * With two of one number in the team, or a gap, nobody could publish: an episode that was added here, or kept while the team
+ * has deleted it, goes alone only where it goes on with the team's numbers.
+ */
+export function assertFitsNumbersOfTeam(db: SqliteDatabase, projectId: string, chapterId: string): void {
   const { chapters, ofTeam } = readNumbering(db, projectId)
   const sent = chapters.filter(({ id, title }) => id === chapterId && unitNumberOf(title))
-  return !areCounted(ofTeam) || areCounted([...ofTeam, ...sent])
+  if (isTeamDrama(db, projectId) && areCounted(ofTeam) && !areCounted([...ofTeam, ...sent]))
+    throw new Error('这一集的集号接不上团队版。请点“更新全部团队版”，连同其他分集的集号一起发布')
 }
 
 /** In the team's order, and as it numbers them. */

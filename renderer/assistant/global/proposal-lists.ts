@@ -303,10 +303,13 @@ const outline: Category = {
   placeholder: '选择要更新的大纲节点',
   targets: outlineTargets,
   resolve(store, texts) {
+    const isBare = isBareUnitName(texts.title ?? '')
     // A new one must not take the place of another volume's.
-    const isOfAuthorsVolume = !texts.volume && !texts.matchTitle && isBareUnitName(texts.title ?? '')
+    const isOfAuthorsVolume = !texts.volume && !texts.matchTitle && isBare
     const volume = isOfAuthorsVolume ? store.findAuthorVolume() : volumeNamed(store, texts.volume)
-    const isToBeMade = texts.volume && (!volume || isUnplanned(store, volume))
+    // For what the plan has, a model may name a volume that there never was.
+    const isNew = () => !texts.matchTitle && !findPlanned(store.outlineItems, texts.title ?? '', () => !isBare)
+    const isToBeMade = texts.volume && (!volume || isUnplanned(store, volume)) && isNew()
     const matchVolume = volumeNamed(store, texts.matchVolume)
     return withoutEmptyFields({
       ...texts,

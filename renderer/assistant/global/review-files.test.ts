@@ -419,6 +419,28 @@ test.each(['novel', 'short-drama'] as const)(
   },
 )
 
+test.each([
+  ['novel', '第5章：断刀', 'outlineUpdates', 'matchTitle'],
+  ['novel', '第5章：断刀', 'outlineCreates', 'title'],
+  ['short-drama', '第5集：断刀', 'outlineUpdates', 'matchTitle'],
+  ['short-drama', '第5集：断刀', 'outlineCreates', 'title'],
+])(
+  'an item stays in its volume when a model names one that there is not: %s %s, %s',
+  async (projectKind, title, list, member) => {
+    const { store } = await startStore(
+      aPayload(
+        { outlineItems: [anOutlineItem({ title, summary: '旧' })] },
+        { projects: [aProject({ projectKind } as object)] },
+      ),
+    )
+    const given = { [member]: title, volume: '主线', reason: '改', summary: '刀断了' }
+    writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal({ [list]: [given] })!, {}), {})
+    expect(store.outlineVolumes).toHaveLength(1)
+    expect(store.outlineItems).toMatchObject([{ title, summary: '刀断了' }])
+    await settle()
+  },
+)
+
 test('of several items with one title, the one of the named volume is updated, and a new one replaces no other', async () => {
   const { store } = await startStore()
   const last = store.createOutlineVolume({ title: '潮落' })
@@ -497,12 +519,16 @@ test.each([
   ['novel', '章', 'alone'],
   ['short-drama', '集', 'alone'],
 ] as const)(
-  'a unit that is inserted gets its number, and those behind it move: %s%s, %s',
+  'a unit that is inserted gets its number, and those behind it move, also in the next volume: %s%s, %s',
   async (projectKind, unit, chosen) => {
-    const outlineItems = [21, 22, 23].map((number) =>
-      anOutlineItem({ id: `i${number}`, title: `第${number}${unit}：甲${number}`, summary: `甲${number}的剧情` }),
-    )
-    const { store } = await startStore(aPayload({ outlineItems }, { projects: [aProject({ projectKind })] }))
+    const outlineVolumes = ['夜航', '归航'].map((title) => aVolume({ id: title, title }))
+    const outlineItems = [21, 22, 23].map((number) => {
+      const volumeId = number < 23 ? '夜航' : '归航'
+      const texts = { title: `第${number}${unit}：甲${number}`, summary: `甲${number}的剧情` }
+      return anOutlineItem({ id: `i${number}`, volumeId, ...texts })
+    })
+    const projects = [aProject({ projectKind })]
+    const { store } = await startStore(aPayload({ outlineVolumes, outlineItems }, { projects }))
     const proposal = takeInProposal(null, {
       outlineCreates: [{ title: `第22${unit}：新来的`, summary: '插进来的剧情' }],
       outlineUpdates: [22, 23].map((number) => ({
@@ -514,7 +540,7 @@ test.each([
     })!
     const files = buildReviewFiles(store, proposal, {})
     const written = files.filter(({ action }) => chosen === 'all' || action === 'create')
-    const needed = findNeeded(files, written)
+    const needed = findNeeded(store, files, written)
     writeBack(store, [...written, ...needed], {})
     expect(store.outlineItems.map(({ title, summary }) => [title, summary])).toEqual([
       [`第21${unit}：甲21`, '甲21的剧情'],
@@ -531,7 +557,8 @@ test.each([
 )
 
 test.each([
-  ['as the plan', ['第1章：甲', '第2章：乙', '第3章：丙'], ['第1章：甲', '第3章：乙', '第4章：丙']],
+  ['as the plan', ['第1章：甲', '第2章：风乙', '第3章：丙'], ['第1章：甲', '第3章：风乙', '第4章：丙']],
+  ['as the plan, one of them without a plot', ['第1章：甲', '第2章：感言', '第3章：丙'], undefined],
   ['one more than the plan', ['第1章：甲', '第2章：乙', '第3章：上架感言', '第4章：丙'], undefined],
   ['on behind the plan', ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：感言'], undefined],
 ])('written chapters that count %s: those behind a new one of the plan, by either door', async (_, titles, after) => {
@@ -557,6 +584,11 @@ test.each([
   for (const store of [byAssistant, byHand]) {
     expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
     expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
+    await store.deleteOutlineItem(store.outlineItems[1]!.id)
+    const outlineUpdates = moved.map((item) => ({ ...item, matchTitle: item.title, title: item.matchTitle }))
+    writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal({ outlineUpdates }), {}), {})
+    await settle()
+    expect(store.chapters.map(({ title }) => title)).toEqual(titles)
   }
 })
 
@@ -577,7 +609,7 @@ test.each([
   const proposal = normalizeGlobalAssistantProposal(lists)!
   const files = buildReviewFiles(store, proposal, {})
   const [taken] = files.slice(first)
-  const needed = findNeeded(files, [taken!])
+  const needed = findNeeded(store, files, [taken!])
   writeBack(store, [taken!, ...needed], {})
   expect(store.outlineItems.map(({ title }) => title.replace(/第|集：/g, ''))).toEqual(afterFirst)
   writeBack(store, buildReviewFiles(store, withoutFiles(proposal, [taken!], needed), {}), {})

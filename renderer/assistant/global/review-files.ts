@@ -12,7 +12,7 @@ import type { Change } from '@shared/changes/types'
 import { bookOf } from '@shared/chapters/book'
 import { isAliasTag } from '@shared/characters/aliases'
 import { isReadTag, isReplacedBy, keptTags } from '@shared/characters/read-tags'
-import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
+import { countsThrough, hasLowerNumber, numberOf, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { toSimplified } from '@shared/text/script'
 import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
@@ -313,8 +313,10 @@ interface Write {
 
 /** New items come to stand in the order of the files. */
 function writeCategory(store: AppStore, category: Category, writes: readonly Write[]): void {
-  // Whoever makes room by hand begins at the end, too: no two ever have one number.
-  for (const { file, texts } of highestFirst(writes, ({ texts }) => unitNumberOf(texts.title ?? '') ?? 0)) {
+  // Whoever makes room by hand begins at the end, and whoever closes a gap in front: no two ever have one number.
+  const turnOf = ({ file, texts: { title = '' } }: Write) =>
+    (unitNumberOf(title) ?? 0) * (hasLowerNumber(title, file.target?.title ?? '') ? -1 : 1)
+  for (const { file, texts } of highestFirst(writes, turnOf)) {
     if (!file.target) continue
     if (file.action === 'delete') category.remove?.(store, file.target.id)
     else category.update?.(store, file.target.id, texts)
@@ -379,6 +381,7 @@ export function writeBack(store: AppStore, files: readonly ProposalDiffFile[], e
  * two, or one would pass another. Nothing else of these updates is written.
  */
 export function findNeeded(
+  { outlineItems }: AppStore,
   files: readonly ProposalDiffFile[],
   written: readonly ProposalDiffFile[],
 ): ProposalDiffFile[] {
@@ -393,7 +396,7 @@ export function findNeeded(
       const held = holder && isNumberedAnew({ matchTitle: holder.title, title }) && unitNumberOf(holder.title)
       if (!held || !number || !former) return false
       const isPassed = held === number || (held > former && held < number)
-      return isPassed && (extractEpisodeKey(title).startsWith('episode:') || !volume || volume === holder.place)
+      return isPassed && (!volume || volume === holder.place || volumesCountOn(outlineItems))
     }
     for (const held of [...waiting].filter(isInWay)) {
       waiting.delete(held)

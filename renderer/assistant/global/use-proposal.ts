@@ -119,7 +119,7 @@ export function useProposal() {
     const reply = lastReply()
     const isOfLastReply = reply && isProposed(reply)
     const isAll = written.length === files.value.filter(({ canApply }) => canApply).length
-    const needed = findNeeded(files.value, written)
+    const needed = findNeeded(store, files.value, written)
     const all = [...written, ...needed]
     const records = [...groupBy(all, ({ list }) => list.category)].map(([category, group]) => ({
       category,

@@ -361,6 +361,19 @@ test('an episode that was renamed while its draft was written has its new title 
   expect(book.stored('c1')).toBe('<p>第1集：归来</p><p>修好的稿子</p>')
 })
 
+test('a draft whose plot has changed while it was written says so', async () => {
+  function retellAndAnswer() {
+    book.store.updateChapter('c1', { title: '第2集：夜渡', summary: '第2集：夜渡\n船票是假的' })
+    return done(SOUND)
+  }
+  const episodes = [{ title: '第1集：夜渡', summary: '第1集：夜渡\n她要上船' }]
+  const book = await openBook('short-drama', episodes, [retellAndAnswer, done(`${SOUND}。`)])
+  await book.start('c1')
+  expect(book.draft.run?.executionLabel).toContain('剧情在生成期间改过')
+  await book.start('c1')
+  expect(book.draft.run?.executionLabel).not.toContain('剧情在生成期间改过')
+})
+
 test('a batch leaves out what a teammate has written meanwhile, and goes on', async () => {
   const replies: Reply[] = [
     () => {

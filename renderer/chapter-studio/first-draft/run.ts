@@ -8,6 +8,7 @@ import { doubtAboutDraft, doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
 import { normalizeMemo } from '@shared/ai/writing-results'
+import { withoutHeading } from '@shared/chapters/heading'
 import type { AiRunMeta } from '@shared/knowledge/types'
 import { formatKnowledgeNotice } from '@shared/knowledge/used-knowledge'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
@@ -19,7 +20,7 @@ import { asRecord, asText, errorMessage } from '@shared/values'
 import type { DraftConfig } from './config'
 import { type DraftMaterial, gatherDraftMaterial } from './material'
 import { formatMemoForRepair } from './memo-text'
-import { CUT_OFF_NOTICE, type DraftStage, FILTERED_NOTICE, type StageResult, stageOf } from './stages'
+import { CUT_OFF_NOTICE, type DraftStage, FILTERED_NOTICE, RETOLD_NOTICE, type StageResult, stageOf } from './stages'
 import type { DraftRun } from './state'
 import { streamStage } from './stream-stage'
 import { type DraftTarget, missingTargetError, unitLabel } from './target'
@@ -50,6 +51,8 @@ interface Session extends DraftMaterial {
   /** Streams a stage with the run's context and these further fields. */
   stream<Stage extends DraftStage>(stage: Stage, fields?: DraftContext): Promise<AiStreamOutcome<StageResult<Stage>>>
   write(text: string): Promise<void>
+  /** Whether the chapter has another plot by now than the one that was ordered. */
+  isRetold(): boolean
   /** Leaves it to the author whether a text that was not written shall be. */
   offer(text: string): void
 }
@@ -85,7 +88,7 @@ async function planChapter({ run, stream, notes, kept }: Session): Promise<void>
 }
 
 async function writeDraft(session: Session): Promise<void> {
-  const { run, stream, write, offer, notes, context, isAuditedNext } = session
+  const { run, stream, write, isRetold, offer, notes, context, isAuditedNext } = session
   if (!run.isShortDrama) await planChapter(session)
   const draft = await stream('draft', { isAuditedNext }).catch((error) => {
     // The line broke off what is paid for.
@@ -99,7 +102,7 @@ async function writeDraft(session: Session): Promise<void> {
     throw new Error(`${doubt}，没有写入正文`)
   }
   await write(text)
-  run.cutOff = cutOffNotice(draft.meta)
+  run.cutOff = cutOffNotice(draft.meta) || (isRetold() ? RETOLD_NOTICE : '')
   notes.push(run.cutOff, formatKnowledgeNotice(draft.meta.usedKnowledge))
 }
 
@@ -164,6 +167,11 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
   const { isShortDrama } = run
   run.executionLabel = isShortDrama ? '构建剧本提示词…' : '构建写作提示词…'
   const material = await gatherDraftMaterial(store, run, config)
+  const readPlot = () =>
+    withoutHeading(
+      store.projectWorkspaces[run.projectId]?.chapters.find(({ id }) => id === run.chapterId)?.summary ?? '',
+    )
+  const plot = readPlot()
   const kept = openKeptRun(`draft:${run.chapterId}`, material.context)
   const writeChapter = createDraftWriter(store, run, run.writtenText || material.chapterText)
   async function write(text: string, isInsisted?: boolean): Promise<void> {
@@ -184,6 +192,7 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
     stream: (stage, fields) =>
       streamStage(run, stage, { ...material.context, chapterMemo: run.memo, ...fields }, signal),
     offer,
+    isRetold: () => readPlot() !== plot,
     write: (text) =>
       write(text).catch((error) => {
         if (error instanceof OvertakenTextError) offer(text)

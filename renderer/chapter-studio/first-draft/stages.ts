@@ -25,6 +25,7 @@ export const CUT_OFF_NOTICE = '模型输出达到上限，已保留已生成正�
 /** To go on from there would end the same way. */
 export const FILTERED_NOTICE =
   '模型服务的内容审核中断了回答，已保留已生成正文，请修改相关情节或换用别的模型，再写完结尾'
+export const RETOLD_NOTICE = '剧情在生成期间改过，这一稿是按原来的剧情写的，请看看是否还相符'
 const DRAFT_PREPARING = '正在整理大纲、文风和角色关系上下文...'
 
 const CHAPTER_STAGES: Stages = {

@@ -21,7 +21,7 @@ export interface DraftRun extends DraftTarget {
   writtenText: string
   /** Not written, since it seems to be no manuscript, was broken off, or has found the chapter changed. The author decides. */
   offer: { text: string; accept(): Promise<void> } | null
-  /** Why the draft has no end; empty for a whole one. */
+  /** Why the draft has no end, or another plot than its chapter; else empty. */
   cutOff: string
   memo: ChapterMemo | null
   /** What the model has found in `writtenText`. */
@@ -42,7 +42,7 @@ export interface DraftBatch {
   notice: string
   /** The names of the episodes that stay blank, since they have no outline. */
   unplannedNames: string
-  /** The episodes whose endings the author must check, by what has cut them. */
+  /** The episodes that the author must check, by what has cut them, or changed their plots. */
   cutOffTitles: Record<string, string[]>
   /** The episodes that failed their check and were not repaired. */
   flawedTitles: string[]

@@ -23,9 +23,7 @@ export function keepFormerStoryboards(projectId: string, documents: readonly Cha
   if (made.length > 0) former.keep(...light.map((document) => ({ id: uniqueId('former'), projectId, document })))
 }
 
-/** The latest comes last. */
-export const formerStoryboards = (projectId: string): ChapterParallelDocument[] =>
-  former
-    .list()
-    .flatMap((held) => (held.projectId === projectId ? held.document : []))
-    .toReversed()
+const formerOf = (projectId: string) => former.list().filter((held) => held.projectId === projectId)
+/** The latest comes first. */
+export const formerStoryboards = (projectId: string) => formerOf(projectId).map(({ document }) => document)
+export const forgetFormerStoryboards = (projectId: string) => former.forget(...formerOf(projectId).map(({ id }) => id))

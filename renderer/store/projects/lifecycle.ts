@@ -9,6 +9,7 @@ import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { AiRunLog } from '../ai-runs'
+import { forgetFormerStoryboards } from '../chapters/former-storyboards'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
 import type { ImageUnread } from '../images/unread'
@@ -98,6 +99,7 @@ export function createProjectLifecycle(
     projects.value = removeById(projects.value, projectId)
     projectWorkspaces.value = others
     unread.clearWorkspaceImageUnreadForProject(projectId)
+    forgetFormerStoryboards(projectId)
   }
 
   /** Nothing changes in memory until the host has deleted the project. Rejects with a sentence for the author. */

@@ -1,8 +1,10 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
-import { anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { anOutlineItem, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { describe, expect, it, vi } from 'vitest'
+import { formerStoryboards, keepFormerStoryboards } from '../chapters/former-storyboards'
 import { settle, useFakeClock } from '../testing'
 
 useFakeClock()
@@ -101,6 +103,15 @@ describe('deleting', () => {
     })
     await store.deleteProject('p1')
     expect(store.getProjectWorkspace('p2').inspirationEntries).toMatchObject([{ title: '未存' }])
+  })
+
+  it('takes along the storyboards that its episodes had before', async () => {
+    const { store, deleteLocalProject } = await start()
+    deleteLocalProject.mockResolvedValue({ success: true, pendingSessionCleanup: false })
+    for (const id of ['p1', 'p2'])
+      keepFormerStoryboards(id, [aParallelDocument({ storyboardOptions: normalizeStoryboardOptions({}) })])
+    await store.deleteProject('p1')
+    expect(['p1', 'p2'].map((id) => formerStoryboards(id).length)).toEqual([0, 1])
   })
 
   it("ends at the list although the host's snapshot comes first, and drops late results", async () => {

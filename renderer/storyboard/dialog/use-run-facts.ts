@@ -101,12 +101,8 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
   })
 
   /** Whoever has chosen another style need not buy it new storyboards. */
-  const isRestyled = computed(() =>
-    range.requested.value.some(({ id }) => {
-      const made = isAutomatic.value && findReplaced(id)
-      return made && tellsFormerStyle(made, store.visualStyleProfile)
-    }),
-  )
+  const isFollowed = ({ id }: { id: string }) => tellsFormerStyle(findReplaced(id), store.visualStyleProfile)
+  const isRestyled = computed(() => isAutomatic.value && range.requested.value.some(isFollowed))
 
   return { episode, dialogue, images, outcome, changed, isRestyled }
 }

@@ -76,7 +76,7 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
     script,
     text: computed(() => reading.value?.text ?? ''),
     segments: computed(() => reading.value?.segments ?? []),
-    isRestyled: computed(() => !!reading.value && tellsFormerStyle(reading.value.document, store.visualStyleProfile)),
+    isRestyled: computed(() => tellsFormerStyle(reading.value?.document, store.visualStyleProfile)),
     blocks: computed(() => reading.value?.blocks ?? new Map<number, string>()),
     /** On the script as it is. */
     report: computed(() => reading.value?.report),

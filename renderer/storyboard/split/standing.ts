@@ -63,7 +63,7 @@ export async function keepStanding(
     linesIn(sourceText).some((line, at, all) => at > 0 && story.includes(`${all[at - 1]}\n${line}`))
   const others = documents.filter((held) => held.chapterId !== chapterId && !isConflictCopy(held))
   // Of what two of them tell, the later one is put back. What this episode has had last comes before all.
-  for (const held of [...formerStoryboards(projectId), ...others, ...(replaced ? [replaced] : [])]) {
+  for (const held of [...formerStoryboards(projectId).reverse(), ...others, ...(replaced ? [replaced] : [])]) {
     const isOwn = held.chapterId === chapterId
     // What was wished for one episode is no wish for another.
     const storyboardUserPrompt = (isOwn || order.storyboardUserPrompt) && held.storyboardUserPrompt

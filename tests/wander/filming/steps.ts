@@ -1,6 +1,9 @@
 // What happens to a drama while it is being filmed.
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
+import { renamer } from '@shared/chapters/source-mark'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
+import { renamedCast } from '@shared/episodes/name-index'
+import { unquotedRenamed } from '@shared/storyboard/present-names'
 import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
 import { Fault, type Steps, settled } from '../author'
 import { isScene, sentencesIn } from '../marks'
@@ -45,9 +48,12 @@ export const FILMING_STEPS: Steps<Filmer> = {
       await filmer.write(to.id, [...filmer.textOf(to.id), ...text.slice(at)])
       // The other window takes in what was written, and only then is this one alone.
       await filmer.save()
+      const [first] = random.shuffle([[], [from.id]])
+      await filmer.page.inside(() => filmer.split(first ?? []))
       await filmer.page.inside(() => filmer.split([to.id]))
       const now = splitStoryboardVideoBlocks(filmer.storyboardText(to.id)).map(({ block }) => block.replace(/\d+/, ''))
-      if (!filmed.every((block) => now.includes(block)))
+      const called = renamer(renamedCast(filmer.store.characters))
+      if (!filmed.every((block) => now.includes(unquotedRenamed(block, called))))
         throw new Fault('moved-scene', `${to.title} films ${scene} anew, which ${from.title} had`)
     },
   },

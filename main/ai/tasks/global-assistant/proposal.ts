@@ -212,7 +212,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
           isDrama
             ? '一集一条集纲，标题写作“第N集：标题”，summary 写清开场压力、反转和集尾卡点。'
             : '大纲按剧情顺序排列，summary 写清起因、转折和结果。',
-          `新增大纲的 volume 写用户指定的${isDrama ? '分组' : '分卷'}的标题或序号，项目里还没有的写全名，会一起新建；没有指定就留空。修改大纲时，只有几卷有同名节点（如“尾声”）才写 matchVolume，指明是哪一卷的。`,
+          `新增大纲的 volume 写用户指定的${isDrama ? '分组' : '分卷'}的标题或序号，项目里还没有的写全名，如“第二${isDrama ? '组' : '卷'}：归航”，会一起新建；没有指定就留空。修改大纲时，只有几卷有同名节点（如“尾声”）才写 matchVolume，指明是哪一卷的。`,
           `约束至多 ${MAX_CONSTRAINTS} 条，世界观、角色、组织的每个列表至多 ${MAX_ITEMS} 条，放不下的只把标题或名称逐个写进 omitted。没有内容的列表返回 []；完全无可写回时，在 notes 里说明原因。`,
           'summary 用一句话概括本次提案。',
         ),
