@@ -53,7 +53,9 @@ export const FILMING_STEPS: Steps<Filmer> = {
       await filmer.page.inside(() => filmer.split([to.id]))
       const now = splitStoryboardVideoBlocks(filmer.storyboardText(to.id)).map(({ block }) => block.replace(/\d+/, ''))
       const called = renamer(renamedCast(filmer.store.characters))
-      if (!filmed.every((block) => now.includes(unquotedRenamed(block, called))))
+      // One that films the end of the scene before, too, stays there, and its neighbours may be cut otherwise.
+      const isOfScene = (block: string) => sentencesIn(block).every((mark) => scene.includes(mark))
+      if (filmed.every(isOfScene) && !filmed.every((block) => now.includes(unquotedRenamed(block, called))))
         throw new Fault('moved-scene', `${to.title} films ${scene} anew, which ${from.title} had`)
     },
   },
