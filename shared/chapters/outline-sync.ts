@@ -1,12 +1,12 @@
 import { inVolumeOrder } from '@shared/outline/items'
-import { numberOf, unitNumberOf, unitNumbers, volumesCountOn } from '@shared/outline/next-number'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { normalizeLookupKey, readUnitTitle, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { type Book, bookOf } from './book'
+import { bookOf } from './book'
 import { buildStarterChapter, createChapterVersion, normalizeChapterDraft } from './normalize'
 import { insertByOutline } from './outline-place'
 import { isPlaceholderSummary, plannedRange } from './outline-summary'
@@ -73,20 +73,11 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
   return { ...workspace, chapters: [{ ...starter, title, outlineItemId, volumeId, wordTarget }] }
 }
 
-/** The number of its item, which a chapter follows only while all do: some alone would leave gaps and doubles. */
-function numberBy({ title }: OutlineItem, chapter: ChapterRecord, { chapters, outlineItems }: Book): number {
-  const [present = 0, next = present] = [numberOf(chapter), unitNumberOf(title)]
-  const { itemOf } = bookOf({ chapters, outlineItems })
-  const numbered = chapters.filter(numberOf)
-  const isCounted = numbered.every((each) => numberOf(each) === numberOf(itemOf(each) ?? { title: '' }))
-  const own = volumesCountOn(numbered) ? numbered : numbered.filter(({ volumeId }) => volumeId === chapter.volumeId)
-  const numbers = own.map((each) => (each === chapter ? next : numberOf(each)!))
-  return isCounted && numbers.every((number, at) => !at || number > numbers[at - 1]!) ? next : present
-}
+const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
 
 /**
- * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the number, and the plot
- * that nobody has replaced by what its text tells.
+ * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the plot that nobody has
+ * replaced by what its text tells. In a short drama the chapter is the item's anyway.
  */
 export function withValuesOfItems(
   chapters: readonly ChapterRecord[],
@@ -98,18 +89,20 @@ export function withValuesOfItems(
     const [before, item] = [former, items].map((outlineItems) => bookOf({ chapters, outlineItems }).itemOf(chapter))
     if (!before || !item || item === before) return chapter
     const isWritten = hasWrittenContent(chapter, context)
-    const number = numberOf(chapter)
-    const isOfItem = !isWritten && chapter.title === (number ? withNumber(before.title, number) : before.title)
-    const named = isOfItem ? item.title : chapter.title
-    const title = number ? withNumber(named, numberBy(item, chapter, { chapters, outlineItems: former })) : named
-    const followed = (['summary', 'wordTarget'] as const).filter(
+    const number = unitNumberOf(chapter.title)
+    // Behind an inserted chapter, the text counts one more than the plan.
+    const valueIn = (source: OutlineItem, field: (typeof FROM_ITEM)[number]) =>
+      field === 'title' && number && number !== unitNumberOf(before.title)
+        ? withNumber(source.title, number)
+        : source[field]
+    const followed = FROM_ITEM.filter(
       (field) =>
-        item[field] !== before[field] &&
-        chapter[field] === before[field] &&
+        valueIn(item, field) !== valueIn(before, field) &&
+        chapter[field] === valueIn(before, field) &&
         (!isWritten || (field === 'summary' && !storedMark(chapter.summarySource))),
     )
-    return title !== chapter.title || followed.length > 0
-      ? { ...chapter, title, ...Object.fromEntries(followed.map((field) => [field, item[field]])) }
+    return followed.length > 0
+      ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, valueIn(item, field)])) }
       : chapter
   })
 }

@@ -556,18 +556,12 @@ test.each([
   },
 )
 
-test.each([
-  ['as the plan', ['第1章：甲', '第2章：风乙', '第3章：丙'], ['第1章：甲', '第3章：风乙', '第4章：丙']],
-  ['as the plan, one of them without a plot', ['第1章：甲', '第2章：感言', '第3章：丙'], undefined],
-  ['one more than the plan', ['第1章：甲', '第2章：乙', '第3章：上架感言', '第4章：丙'], undefined],
-  ['on behind the plan', ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：感言'], undefined],
-])('written chapters that count %s: those behind a new one of the plan, by either door', async (_, titles, after) => {
+test('a plot is inserted among those of written chapters, by either door: its author has numbered these', async () => {
   const names = ['甲', '乙', '丙']
   const outlineItems = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
-  const chapters = titles.map((title, at) => {
-    const outlineItemId = names.find((name) => title.endsWith(name)) ?? ''
-    return aChapter({ id: `c${at}`, title, outlineItemId, content: '<p>雾没有散。</p>' })
-  })
+  const chapters = outlineItems.map(({ id, title }) =>
+    aChapter({ id: `c${id}`, title, outlineItemId: id, content: '<p>雾没有散。</p>' }),
+  )
   const inserted = { title: '第2章：新', summary: '插进来的' }
   const moved = [2, 3].map((number) => {
     const name = names[number - 1]!
@@ -583,12 +577,9 @@ test.each([
   await settle()
   for (const store of [byAssistant, byHand]) {
     expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲', '第2章：新', '第3章：乙', '第4章：丙'])
-    expect(store.chapters.map(({ title }) => title)).toEqual(after ?? titles)
-    await store.deleteOutlineItem(store.outlineItems[1]!.id)
-    const outlineUpdates = moved.map((item) => ({ ...item, matchTitle: item.title, title: item.matchTitle }))
-    writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal({ outlineUpdates }), {}), {})
-    await settle()
-    expect(store.chapters.map(({ title }) => title)).toEqual(titles)
+    expect(store.chapters.map(({ title, outlineItemId }) => title + outlineItemId)).toEqual(
+      names.map((name, at) => `第${at + 1}章：${name}${name}`),
+    )
   }
 })
 
