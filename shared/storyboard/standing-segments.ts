@@ -224,7 +224,7 @@ export function withStandingSegments(
   /** What stands in the place of each new one, and before them all. */
   const texts = blocks.map(({ video, block }) => [{ block, isKept: were.includes(video) }])
   const first: (typeof texts)[number] = []
-  const all = [...now, ...before]
+  const all = [...now, ...before].filter(({ isGone }) => !isGone)
   const groups: Set<ToldSegment>[] = []
   for (const segment of all) if (!groups.some((group) => group.has(segment))) groups.push(tiedTo(segment, all))
   for (const group of groups) {

@@ -109,11 +109,12 @@ test.each(['林晚', '林晓'])(
   },
 )
 
-test.each<[string, left: number, now: number[], brought: number[]]>([
+test.each<[string, left: number, now: number[], brought: number[], head?: string]>([
   ['whose second half is another one by now brings its segments there', 3, [4, 5], [4, 5]],
+  ['that has kept the head of a scene brings its segments, too', 3, [4, 5], [4, 5], '2-1 仓库3 夜 内\n'],
   ['that has gone into another one brings all', 5, [6, 1, 2, 3, 4, 5], [0, 1, 2, 3, 4, 5]],
   ['that has a scene of the same wording keeps its segment', 5, [6, 5], [0, 0]],
-])('an episode %s', async (_, left, now, brought) => {
+])('an episode %s', async (_, left, now, brought, head = '') => {
   const all = [...SPEECHES, '我回来了。']
   const answer = storyboardOf(
     now.map((scene) => all[scene - 1]!),
@@ -128,7 +129,7 @@ test.each<[string, left: number, now: number[], brought: number[]]>([
     .split(/\n(?=1-)/)
   const script = now.map((scene, at) => scenes[scene - 1]!.replace(/^1-\d/, `2-${at + 1}`)).join('\n')
   store.updateChapter('p1-c1', { content: scenes.slice(0, left).join('\n') })
-  store.updateChapter('p1-c2', { content: script })
+  store.updateChapter('p1-c2', { content: script.replace(head, '') })
   const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
   const made = await runScriptSplit({ id: 'p1-c2' }, SKILL, MODEL, options)
   const { videos: present } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(made!.content))

@@ -7,7 +7,7 @@ import { unquotedRenamed, withPresentNames } from '@shared/storyboard/present-na
 import { findRenewal } from '@shared/storyboard/script-changes'
 import { isOfOrder, type SplitTarget } from '@shared/storyboard/split-target'
 import { withStandingSegments } from '@shared/storyboard/standing-segments'
-import { isLabelled, linesOf, wordsOfLine } from '@shared/storyboard/told-lines'
+import { isLabelled, linesOf, withSceneHead, wordsOfLine } from '@shared/storyboard/told-lines'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -50,7 +50,8 @@ export async function keepStanding(
     // The new ones beside them, and what is fixed for the film, call everybody so.
     const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
     const former = { storyboard, script: sourceText, hasOtherCount, scriptThere }
-    made = withStandingSegments(made.storyboard, former, script, made.kept)
+    const present = held.chapterId === chapterId ? script : withSceneHead(script, sourceText)
+    made = withStandingSegments(made.storyboard, former, present, made.kept)
   }
 
   const renewal = replaced && isWhole(replaced) ? findRenewal(replaced, script, renamed) : 'all'
