@@ -1,7 +1,8 @@
 // A scene that has left its episode may turn up in another one, and its clips are paid for.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
-import { asText, uniqueId } from '@shared/values'
+import { asText } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { createKeptList } from '../kept-list'
 
 const former = createKeptList(
@@ -15,12 +16,24 @@ const former = createKeptList(
   500_000,
 )
 
-/** Before they follow another script, or go with their episodes. */
-export function keepFormerStoryboards(projectId: string, documents: readonly ChapterParallelDocument[]): void {
-  const made = documents.filter(({ storyboardOptions }) => storyboardOptions)
+type Boards = Pick<ProjectWorkspace, 'chapters' | 'chapterParallelDocuments'>
+
+/** Those that follow another script now, or have gone with their episodes, here or on another machine. */
+export function keepFormerStoryboards(projectId: string, before: Boards, now: Boards): void {
+  const present = new Map(now.chapterParallelDocuments.map((document) => [document.id, document]))
+  function isFormer({ id, chapterId, content, sourceText, storyboardOptions }: ChapterParallelDocument): boolean {
+    const next = present.get(id)
+    const isLeft = next
+      ? next.content === content || next.sourceText === sourceText
+      : now.chapters.some((chapter) => chapter.id === chapterId)
+    return !!storyboardOptions && !isLeft
+  }
+  const made = before.chapterParallelDocuments.filter(isFormer)
   // The report can be longer than the storyboard.
   const light = made.map((document) => ({ ...document, storyboardSoftCheck: undefined }))
-  if (made.length > 0) former.keep(...light.map((document) => ({ id: uniqueId('former'), projectId, document })))
+  // Two windows keep the same.
+  const entries = light.map((document) => ({ id: `${document.id} ${document.updatedAt}`, projectId, document }))
+  if (entries.length > 0) former.keep(...entries)
 }
 
 const formerOf = (projectId: string) => former.list().filter((held) => held.projectId === projectId)
