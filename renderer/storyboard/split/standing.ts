@@ -5,6 +5,8 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedCast, renamedIn } from '@shared/episodes/name-index'
 import { unquotedRenamed, withPresentNames } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
+import { withPresentPlan } from '@shared/storyboard/segment-blocks'
+import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
 import { isOfOrder, type SplitTarget } from '@shared/storyboard/split-target'
 import { withStandingSegments } from '@shared/storyboard/standing-segments'
 import { isLabelled, linesOf, withSceneHead, wordsOfLine } from '@shared/storyboard/told-lines'
@@ -74,5 +76,9 @@ export async function keepStanding(
     putBack(held, there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId)))
     if (made.storyboard !== storyboard) copySegmentImages(store, projectId, held, { id: documentId, chapterId })
   }
-  return made
+  // Its plan counts the segments of the answer.
+  const [planned = 0, filmed = 0] = [output, made.storyboard].map((text) => splitStoryboardVideoBlocks(text).length)
+  const all = Array.from({ length: Math.max(planned, filmed) }, (_, at) => at + 1)
+  const told = planned === filmed ? made.kept : all
+  return { ...made, storyboard: told.reduce(withPresentPlan, made.storyboard) }
 }
