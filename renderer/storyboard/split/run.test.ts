@@ -488,15 +488,19 @@ test('a second run that fails earlier than the first leaves what the first had b
   expect(unitCounts()).toEqual([12])
 })
 
-test('half a fine storyboard is not continued with another script', async () => {
+test('half a fine storyboard goes on after its script has changed, and is no older or newer than its first half', async () => {
   const drama = await startDrama(firstOfTwelve, '', '', `${units(5, 12)}\n${marker('complete')}`)
-  const { store, requests, messages } = drama
+  const { store } = drama
   await drama.split('fine-storyboard-v1')
   const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(store.chapterParallelDocuments, 'p1-c1')
-  const asked = requests.length
+  const isOfToday = () =>
+    isOfText(markIn(store.chapterParallelDocuments[0]!), getPlainTextFromEditorContent(store.chapters[0]!.content))
+  const before = store.chapters[0]!.content
   store.updateChapter('p1-c1', { content: '<p>船没有来。</p>' })
-  expect(await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })).toBeNull()
-  expect([requests.length, messages.at(-1)]).toEqual([asked, expect.stringMatching(/^剧本在这份精细分镜之后改过/)])
+  expect(await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })).toContain('## B12')
+  expect(isOfToday()).toBe(false)
+  store.updateChapter('p1-c1', { content: before })
+  expect(isOfToday()).toBe(true)
 })
 
 test('what several failed runs have brought alike is kept once', async () => {
