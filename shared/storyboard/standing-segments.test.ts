@@ -121,6 +121,7 @@ const movedToFront = FILMED.toSpliced(4, 1).toSpliced(0, 0, FILMED[4]!)
 
 it.each<[string, string[], string[], number[], number[]]>([
   ['an action stands above the first scene', FILMED, ['△雨下了一夜。', ...LONG], [1], []],
+  ['it begins with the end of the scene before', FILMED, ['林晚：走。', '顾言：去哪？', ...LONG], [], []],
   ['it is night by now', FILMED, LONG.with(5, '1-2 码头 日 外'), [3, 4], []],
   ['its first scene has lost its head', FILMED, LONG.slice(1), [1, 2], []],
   ['a scene is cut', FILMED, LONG.toSpliced(5, 5), [], [3, 4]],

@@ -1,5 +1,4 @@
 // A scene that has left its episode may turn up in another one, and its clips are paid for.
-import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
 import { asText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -20,19 +19,16 @@ type Boards = Pick<ProjectWorkspace, 'chapters' | 'chapterParallelDocuments'>
 
 /** Those that follow another script now, or have gone with their episodes, here or on another machine. */
 export function keepFormerStoryboards(projectId: string, before: Boards, now: Boards): void {
+  const chapterIds = now.chapters.map(({ id }) => id)
   const present = new Map(now.chapterParallelDocuments.map((document) => [document.id, document]))
-  function isFormer({ id, chapterId, content, sourceText, storyboardOptions }: ChapterParallelDocument): boolean {
+  const entries = before.chapterParallelDocuments.flatMap((document) => {
+    const { id, chapterId, content, sourceText, storyboardOptions, updatedAt } = document
     const next = present.get(id)
-    const isLeft = next
-      ? next.content === content || next.sourceText === sourceText
-      : now.chapters.some((chapter) => chapter.id === chapterId)
-    return !!storyboardOptions && !isLeft
-  }
-  const made = before.chapterParallelDocuments.filter(isFormer)
-  // The report can be longer than the storyboard.
-  const light = made.map((document) => ({ ...document, storyboardSoftCheck: undefined }))
-  // Two windows keep the same.
-  const entries = light.map((document) => ({ id: `${document.id} ${document.updatedAt}`, projectId, document }))
+    const isFollowed = next && (next.content === content || next.sourceText === sourceText)
+    if (!storyboardOptions || (next ? isFollowed : chapterIds.includes(chapterId))) return []
+    // Two windows keep the same. The report can be longer than the storyboard.
+    return { id: `${id} ${updatedAt}`, projectId, document: { ...document, storyboardSoftCheck: undefined } }
+  })
   if (entries.length > 0) former.keep(...entries)
 }
 

@@ -64,8 +64,8 @@ async function startDrama(before: readonly string[], now: readonly string[], ...
       stopAiStream: async () => ({ success: true, result: { settled: true, alreadySettled: false } }),
     },
   )
-  // The project has had another style then.
-  const order = { modelKey: MODEL, skillVersion: '1.16.0', visualStyle: '女频3D（风格化3D动画）' }
+  // The project has had another style then, and the skill has been updated since.
+  const order = { modelKey: MODEL, skillVersion: '1.15.0', visualStyle: '女频3D（风格化3D动画）' }
   const place = { chapterId: 'p1-c1', ...order, ...sourceFieldsOf(scriptOf(before)) }
   const made = aCheckedStoryboard(scriptOf(before), before.length, place)
   const locks =

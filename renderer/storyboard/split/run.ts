@@ -97,10 +97,7 @@ async function generate(
   })
   // Two automatic skills share the storyboard of a duration and model.
   if (findActiveScriptSplitRun(({ documentId }) => documentId === target.documentId)) throw new Error(ALREADY_UNDER_WAY)
-  const order = {
-    ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
-    ...{ storyboardUserPrompt: userPrompt, storyboardOptions: options, visualStyle: context.scriptSplitVisualStyle },
-  }
+  const order = { skillId: skill.id, modelKey, storyboardUserPrompt: userPrompt, storyboardOptions: options }
   const episode = { ...target, projectId, chapterId, script: source.text }
   const held = split.orderedDocuments ?? chapterParallelDocuments
   const documents = createSplitDocuments({
