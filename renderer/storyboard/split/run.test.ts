@@ -64,8 +64,8 @@ async function startDrama(...replies: Reply[]) {
   const messages: string[] = []
   const say = (text: unknown) => messages.push(String(text)) as never
 
-  async function split(skillId: string, options: ScriptSplitRunOptions = {}, id = 'p1-c1') {
-    const skill = { id: skillId, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+  async function split(skillId: string, options: ScriptSplitRunOptions = {}, id = 'p1-c1', version = '1.16.0') {
+    const skill = { id: skillId, name: '分镜', version, scope: 'cloud' } as const
     const message = { info: say, success: say, warning: say, error: say }
     const document = await runScriptSplit({ id }, skill, MODEL, { ...options, message } as never)
     return document && textOf(document)
@@ -434,7 +434,8 @@ test('a fine storyboard that its model ends short of the index can be used, and 
     expect(drama.messages.at(-1)).toMatch(/^模型写到 B04 就结束了/)
     expect([drama.texts().length, checkpoint()]).toEqual([1, undefined])
   }
-  expect(await drama.split('fine-storyboard-v1')).toContain('## B12')
+  // The skill has been updated meanwhile.
+  expect(await drama.split('fine-storyboard-v1', {}, 'p1-c1', '1.17.0')).toContain('## B12')
   expect([drama.texts().length, drama.requests.length]).toEqual([1, 4])
 })
 

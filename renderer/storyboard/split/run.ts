@@ -8,7 +8,7 @@ import {
   scriptSplitTaskKey,
   startingScriptSplitRuns,
 } from '@renderer/store/split-runs'
-import { fingerprintBesideMark, sourceMarkOf } from '@shared/chapters/source-mark'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
@@ -83,8 +83,8 @@ async function generate(
 ): Promise<ChapterParallelDocument> {
   const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
   const projectId = project.id
-  const orderFor = (text: string) => [text, skill.id, skill.version, options, userPrompt]
-  const kept = openKeptRun(taskKey, orderFor(sourceMarkOf(source.text)), orderFor(fingerprintBesideMark(source.text)))
+  const orderFor = (...version: string[]) => [sourceMarkOf(source.text), skill.id, ...version, options, userPrompt]
+  const kept = openKeptRun(taskKey, orderFor(), orderFor(skill.version))
   if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
   const { chapterParallelDocuments } = useAppStore().getProjectWorkspace(projectId)
