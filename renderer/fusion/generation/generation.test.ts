@@ -541,6 +541,8 @@ test('an episode that was written in its chapter is not ordered again, and the n
   const { id } = store.chapters.find(({ outlineItemId }) => outlineItemId === slot(1)!.outlineItemId)!
   store.updateChapterContent('<p>她自己写的一集</p>', id)
   expect(scriptProgress(asInProject(store, slot(1)!)).fill).toBe('full')
+  // Nor is its outline, of which a plot was taken away.
+  put(1, { dirty: true })
   await scripts.generateSelectedEpisodeRange(1, 2)
   expect(asked.map(([, number]) => number)).toEqual([2])
   await scripts.generateEpisodeScript(1, '短一点')
