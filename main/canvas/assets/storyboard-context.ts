@@ -188,8 +188,15 @@ export function storyboardContext(
   const pictured = createPictureReader(index, characters, inventory, overrides, inEpisode)
   const { byEntity, lookOf, chosenOf, sourceOfLook, sourceOf, pictureOf } = pictured
 
-  const isOfStyleBefore = ({ assetId }: CanvasAssetReference) =>
-    isOfFormerStyle(drawnAt?.(index.byId.get(assetId)!.source), workspace.visualStyleProfile)
+  /** A look has the style of the picture that it was made from. */
+  const origins = new Map(
+    characters.flatMap(({ appearanceVariants: looks }) => looks.map(({ images, drawnFrom }) => [images[0], drawnFrom])),
+  )
+  function isOfStyleBefore({ assetId }: CanvasAssetReference): boolean {
+    const { source } = index.byId.get(assetId)!
+    const ages = [source, origins.get(source)].map((picture) => picture && drawnAt?.(picture))
+    return ages.some((age) => isOfFormerStyle(age, workspace.visualStyleProfile))
+  }
 
   const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
   const namedLooks = new Set(readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves].map(lookOf)))
