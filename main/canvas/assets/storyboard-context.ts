@@ -194,8 +194,8 @@ export function storyboardContext(
   )
   function isOfStyleBefore({ assetId }: CanvasAssetReference): boolean {
     const { source } = index.byId.get(assetId)!
-    const ages = [source, origins.get(source)].map((picture) => picture && drawnAt?.(picture))
-    return ages.some((age) => isOfFormerStyle(age, workspace.visualStyleProfile))
+    const pictures = [source, origins.get(source)]
+    return pictures.some((one) => isOfFormerStyle(one && drawnAt?.(one), workspace.visualStyleProfile))
   }
 
   const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
