@@ -88,7 +88,7 @@ export function tellingItem(store: AppStore, chapter: ChapterRecord, outlineItem
   const [former, next] = [chapter, { outlineItemId }].map(bookOf(store).itemOf)
   const told = withTie(store, chapter, outlineItemId)
   const isFree = (former && isNamedAs(chapter, former)) || !ownNameOf(chapter)
-  if (!isFree || !next || store.getChapterWordCount(chapter.id) > 0) return told
+  if (!isFree || !next || next === former || store.getChapterWordCount(chapter.id) > 0) return told
   const { outlineItems, chapters } = store
   const others = chapters.filter(({ id }) => id !== chapter.id)
   const { title } = nextChapterOf(bookOf({ outlineItems, chapters: others }).presentItem(next.id) ?? next, others)
@@ -105,8 +105,9 @@ export function tellItem(store: AppStore, chapter: ChapterRecord, itemId: string
 
 /** The fields show what the chapter will tell. What the author has written there is never replaced. */
 export function bindOutlineItem(store: AppStore, chapter: ChapterRecord, form: ChapterInfoForm, itemId: string): void {
-  const [former, next] = [form.outlineItemId, itemId].map((id) => tellingItem(store, chapter, id).title)
-  if (next && form.title === former) form.title = next
+  const placed = { ...chapter, volumeId: form.volumeId }
+  if (form.title === tellingItem(store, placed, form.outlineItemId).title)
+    form.title = tellingItem(store, placed, itemId).title
   form.outlineItemId = itemId
   if (!form.summaryTyped) form.summary = readChapterInfo(store, withTie(store, chapter, itemId)).summary
 }
