@@ -23,7 +23,8 @@ const ofVolume =
 
 /**
  * The item that the volume's next chapter tells: that of the last chapter while it has another one to tell, else the first one
- * behind it that nobody tells. Where nothing is told yet, an item with a number waits for the chapter of that.
+ * behind it that nobody tells or has ticked off, as where two chapters were joined. Where nothing is told yet, an item with a
+ * number waits for the chapter of that.
  */
 export function findNextItem(volumeId: string, book: Book): OutlineItem | undefined {
   const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
@@ -34,7 +35,7 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
   const isWaiting = !told && own.length > 0 && unitNumberOf(items[0]?.title ?? '')
   const behind = isWaiting ? [] : items.slice(told ? items.indexOf(told) + 1 : 0)
-  return behind.find(({ id }) => tellersOf(id).length === 0)
+  return behind.find(({ id, status }) => status !== 'done' && tellersOf(id).length === 0)
 }
 
 /**

@@ -28,6 +28,27 @@ it('offers to delete a plot with the last chapter that tells it', async () => {
   expect([offers('c2'), offers('c1', 'c2'), offers('c3')]).toEqual([false, true, false])
 })
 
+it('writes no plot again whose chapter was joined with another one, but that of one that was deleted with its text', async () => {
+  const names = ['葬礼', '遗嘱', '验尸', '对质']
+  const items = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
+  const textOf = (name: string) => `<p>${`${name}那天雾没有散。`.repeat(30)}</p>`
+  const chapters = items
+    .slice(0, 3)
+    .map(({ id, title }) => aChapter({ id, title, outlineItemId: id, content: textOf(id) }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems: items }))
+  function nextWithout(id: string) {
+    const told = afterDeletion(store, [id])
+    store.deleteChapter(id)
+    store.createChapter()
+    return [told.includes('已经并进别的章节'), store.selectedChapter?.title]
+  }
+  await store.ensureChapterBodiesLoaded(['遗嘱', '验尸'])
+  store.updateChapterContent(textOf('遗嘱') + textOf('验尸'), '遗嘱')
+  expect(nextWithout('验尸')).toEqual([true, '第3章：对质'])
+  store.updateChapterContent(textOf('对质'))
+  expect(nextWithout(store.selectedChapterId)).toEqual([false, '第3章：对质'])
+})
+
 it('has an empty field for a chapter that nobody has summed up, and saves no blank', async () => {
   const { store } = await startStore(aPayload({ chapters: [aChapter()] }))
   const [standIn, form] = [store.chapters[0]!.summary, readChapterInfo(store, store.chapters[0]!)]

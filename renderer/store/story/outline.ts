@@ -1,5 +1,5 @@
 import { bookOf } from '@shared/chapters/book'
-import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
+import { chaptersWithoutVolume, episodesWithoutItem, plotsWithout } from '@shared/chapters/deletion'
 import { retitled } from '@shared/chapters/heading'
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
@@ -330,12 +330,19 @@ export function createOutlineItems(
     )
   }
 
-  /** Answers how many were deleted. What is left of a drama is numbered without them. */
+  /**
+   * Answers how many were deleted. What is left of a drama is numbered without them. A novel does not write the plot of a
+   * chapter again that was joined with another one.
+   */
   function deleteChapters(chapterIds: readonly string[]): number {
-    const titles = titlesWithoutEpisodes(chapterIds)
-    const deleted = dropChapters(chapterIds)
+    editorFlushes.call()
     const projectId = selectedProjectId.value
+    const titles = titlesWithoutEpisodes(chapterIds)
+    const { joined } = plotsWithout(chapterIds, workspaces.getProjectWorkspace(projectId))
+    const deleted = dropChapters(chapterIds)
     if (deleted > 0 && titles.size > 0) setItems(projectId, withTitles(itemsOf(projectId), titles), { titles })
+    if (deleted > 0 && workspaces.getProjectKind(projectId) === 'novel')
+      for (const { id } of joined) updateOutlineItem(id, { status: 'done' })
     return deleted
   }
 
