@@ -333,7 +333,11 @@ test('what a request said beside a plan is no part of it, and no change that som
   const id = store.createOutlineItem({ title: '第1章：渡口', summary: '林晚捞起一盏河灯。' })
   const aside = '（正文中是“第2章：河灯”）（原计划，正文可能已改）'
   const told = { outlineItems: [{ id, title: '第1章：渡口', summary: `${aside}林晚捞起一盏河灯。` }] }
-  const update = { matchTitle: '第1章：渡口', reason: '改名', summary: `${aside}林夜捞起一盏河灯。` }
+  const update = {
+    matchTitle: '第1章：渡口',
+    reason: '改名',
+    summary: `${aside}林夜捞起一盏河灯。（正文结尾：灯灭了（熄）。）`,
+  }
   const draft = withOrigin({ outlineUpdates: [update] }, 'r1', told)
   const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(draft)!, {})
   expect(files[0]?.replaced).toEqual([])
