@@ -51,20 +51,16 @@ export async function giveBack(store: AppStore, chapterId: string, mayMove: Move
 export function afterDeletion(store: AppStore, chapterIds: readonly string[]): string {
   store.flushEditorContent()
   const returns = chapterIds.some((id) => itemBehindEpisode(store, id))
-  const isNovel = store.currentProject?.projectKind === 'novel'
   const { left, joined } = plotsWithout(chapterIds, store.currentWorkspace)
+  const names = joined.map(({ title }) => `“${title}”`)
+  const notes = [
+    joined.length > 0 && `${listed(names, '个节点')}已经并进别的章节，大纲中会记为已完成，不再新建章节。`,
+    left.length > joined.length &&
+      '大纲中对应的节点会留下：后面有章节的，会当它发生过；没有的，新增章节时先写它。不要这段剧情，请把节点也删除。',
+  ]
   return [
     returns && '集纲中仍有对应节点的分集会以空白分集重新出现；要彻底移除，请先删除该节点。',
-    isNovel &&
-      joined.length > 0 &&
-      `${listed(
-        joined.map(({ title }) => `“${title}”`),
-        '个节点',
-        4,
-      )}的正文已经并进别的章节，大纲中会记为已完成，不再新建章节。`,
-    isNovel &&
-      left.length > joined.length &&
-      '大纲中对应的节点会留下：后面有章节的，会当它发生过；没有的，新增章节时先写它。不要这段剧情，请把节点也删除。',
+    ...(store.currentProject?.projectKind === 'novel' ? notes : []),
     describeMoved(store.episodesMovedWithoutEpisodes(chapterIds)),
   ]
     .map((note) => (note ? `\n${note}` : ''))

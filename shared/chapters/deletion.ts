@@ -3,6 +3,7 @@ import { isStandIn } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
+import { chaptersOfBook } from './conflict-copy'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
 import { isReplacedBy } from './replaced-text'
 import type { ChapterRecord } from './types'
@@ -49,27 +50,32 @@ const LEAST_JOINED = 200
  * The plots that nobody tells without these chapters. `joined` are those whose texts stand in another one by now, as far as the
  * page has both in memory: whoever joins two chapters deletes one right away.
  */
-export function plotsWithout(chapterIds: readonly string[], book: ChapterCollections) {
+export function plotsWithout(
+  chapterIds: readonly string[],
+  { chapters, chapterVersions, outlineItems }: ChapterCollections,
+) {
+  const { tellersOf } = bookOf({ chapters, outlineItems })
   const isGoing = ({ id }: ChapterRecord) => chapterIds.includes(id)
-  const texts = book.chapters
-    .filter((each) => !isGoing(each))
-    .map(({ content }) => getPlainTextFromEditorContent(content))
-  function isJoined({ id, content }: ChapterRecord): boolean {
+  const textOf = ({ content }: { content: string }) => getPlainTextFromEditorContent(content)
+  const texts = chaptersOfBook(chapters.filter((chapter) => !isGoing(chapter))).map(textOf)
+  function isJoined(chapter: ChapterRecord): boolean {
     // It may have been emptied before.
-    const kept = book.chapterVersions.find(({ chapterId }) => chapterId === id)
-    const text = getPlainTextFromEditorContent(content) || getPlainTextFromEditorContent(kept?.content)
+    const own = [chapter, ...chapterVersions.filter(({ chapterId }) => chapterId === chapter.id)]
+    const text = own.map(textOf).find(Boolean) ?? ''
     return text.length >= LEAST_JOINED && texts.some((other) => !isReplacedBy(text, other))
   }
-  const { tellersOf } = bookOf(book)
-  const left = book.outlineItems.filter(({ id }) => tellersOf(id).length > 0 && tellersOf(id).every(isGoing))
+  const left = outlineItems.filter(({ id }) => tellersOf(id).length > 0 && tellersOf(id).every(isGoing))
   return { left, joined: left.filter(({ id }) => tellersOf(id).every(isJoined)) }
 }
 
-/** What no chapter tells any more is a plan again. */
+/** What no chapter tells any more is a plan again, but not what is told in another one's text. */
 function replanned(book: ChapterCollections, chapterIds: readonly string[]): OutlineItem[] {
-  const { left } = plotsWithout(chapterIds, book)
-  const isPlanAgain = (item: OutlineItem) => left.includes(item) && ['done', 'drafting'].includes(item.status)
-  return book.outlineItems.map((item) => (isPlanAgain(item) ? { ...item, status: 'planned' } : item))
+  const { left, joined } = plotsWithout(chapterIds, book)
+  return book.outlineItems.map((item) => {
+    if (joined.includes(item)) return { ...item, status: 'done' }
+    const isBegun = item.status === 'done' || item.status === 'drafting'
+    return isBegun && left.includes(item) ? { ...item, status: 'planned' } : item
+  })
 }
 
 function withoutKeys<T>(ledger: Record<string, T>, keys: ReadonlySet<string>): Record<string, T> {

@@ -6,6 +6,7 @@ import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
+import { isClosingUnit } from '@shared/text/unit-names'
 import { lettersOf } from '@shared/text/wording'
 import { isSameValue, nowIso } from '@shared/values'
 import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionWorkspaceState } from './types'
@@ -54,6 +55,9 @@ function unitsOf(book: Book): Unit[] {
   ]
 }
 
+/** An author may write 尾声 first. In a drama that has the next number, but no other episode comes behind it. */
+const isEnding = ({ title }: Unit) => !!unitNumberOf(title) && isClosingUnit(cleanEpisodeTitleBody(title))
+
 /**
  * Gives each episode without an outline what stands under its number, which is moved as those of the episodes before it are.
  * One with an outline has what bears its name, else an item without a plot. No outline is touched where both have one.
@@ -62,12 +66,15 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
   const { itemOf, plotOf } = bookOf(book)
   const own = board.episodes.filter(hasOutline)
   const known = new Set(own.flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]))
-  const free = unitsOf(book).filter(({ item, chapter }) => ![item, chapter].some((each) => each && known.has(each.id)))
+  const units = unitsOf(book)
+  const free = units.filter(({ item, chapter }) => ![item, chapter].some((each) => each && known.has(each.id)))
   const pairs = uniquePairs(own, free, ({ draft }) => nameOf(draft), nameOf)
   const named = new Map(pairs.filter(([{ outlineItemId, chapterId }]) => !outlineItemId && !chapterId))
   const taken = new Set(named.values())
+  const left = free.filter((unit) => !taken.has(unit))
+  const ending = left.find((unit) => unit === units.at(-1) && isEnding(unit))
   const numbered = uniqueIndex(
-    free.filter((unit) => !taken.has(unit)),
+    left.filter((unit) => unit !== ending),
     ({ title }) => String(unitNumberOf(title) ?? ''),
   )
 
@@ -87,7 +94,8 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
 
   let shift = 0
   const episodes = board.episodes.map((slot) => {
-    const present = withUnit(slot, named.get(slot) ?? numbered.get(String(slot.episodeNumber + shift)))
+    const own = slot === board.episodes.at(-1) ? ending : undefined
+    const present = withUnit(slot, named.get(slot) ?? own ?? numbered.get(String(slot.episodeNumber + shift)))
     const number = unitNumberOf(itemOf(present)?.title ?? '')
     if (number) shift = number - slot.episodeNumber
     return isSameValue(present, slot) ? slot : present

@@ -188,6 +188,21 @@ test('what is written ahead in the next volume is far off, also behind a chapter
   expect(homecoming!.previous).toMatchObject({ title: '第2章：来信', missing: { first: 3, last: 4 } })
 })
 
+test.each(['planned', 'done'] as const)(
+  'a plot between two chapters is still to be written if it is %s',
+  async (status) => {
+    const outlineItems = [1, 2, 3].map((at) => anOutlineItem({ id: `i${at}`, title: `第${at}章`, status }))
+    const chapters = [1, 3].map((at) => aChapter({ id: `c${at}`, title: `第${at}章`, outlineItemId: `i${at}` }))
+    const texts = new Map([['c1', '船沉了。']])
+    const { previous } = await readNeighbourhood(
+      aWorkspace({ chapters, outlineItems }),
+      chapters[1]!,
+      async () => texts,
+    )
+    expect(previous?.missing).toEqual(status === 'planned' ? { first: 2, last: 2 } : undefined)
+  },
+)
+
 test.each(['', '<p>她上了船。</p>'])(
   'a draft is sent to the ending of the one before it only where that has one: %s',
   async (text) => {

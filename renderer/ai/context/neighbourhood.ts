@@ -127,7 +127,11 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const roomLeft = UNTOLD_PREVIEW - JSON.stringify([summaries, outlineItems]).length / 3
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
   const isOneCount = volumesCountOn(story)
-  const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
+  // One that was joined with another is missing nowhere.
+  const joined = presentPlan().filter(({ id, status }) => status === 'done' && tellersOf(id).length === 0)
+  const numbers = [...story, ...joined].map(
+    (each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0,
+  )
   // Of an item such as 第71-80章 the others may not be there yet.
   const { first = 1, last = 0 } = (currentOutlineItem && plannedRange(currentOutlineItem)) ?? {}
   const planned = Array.from({ length: last - first + 1 }, (_, at) => first + at)

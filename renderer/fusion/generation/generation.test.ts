@@ -631,6 +631,19 @@ test.each([
   expect([store.chapters[2]?.content, slot(3)?.chapterId === own]).toEqual([text, !isOwn])
 })
 
+test("an author's own epilogue stays behind the episodes that are still to be planned", async () => {
+  const { store, studio, put, sync, outlines, asked } = await openBoard()
+  for (const number of [1, 2])
+    put(number, { draft: aDraft({ title: `第${number}集：甲${number}`, summary: '过江。' }) })
+  sync([1, 2])
+  store.createOutlineItem({ title: '尾声', summary: '多年以后。' })
+  await outlines.generateOutlineRange({ start: 1, end: 20 })
+  expect(asked.flatMap(([, numbers]) => numbers)).toEqual(Array.from({ length: 17 }, (_, at) => at + 3))
+  sync([3])
+  expect(store.outlineItems.map(({ title }) => title).slice(2)).toEqual(['第3集：渡口', '第4集：尾声'])
+  expect(studio.board?.episodes.at(-1)?.draft?.summary).toBe('多年以后。')
+})
+
 test.each([
   ['a text and no plot', '', '她自己写的一集'],
   ['a text and a plot', '仇人都在席上。', '她自己写的一集'],

@@ -1,8 +1,8 @@
 import { bookOf } from '@shared/chapters/book'
-import { chaptersWithoutVolume, episodesWithoutItem, plotsWithout } from '@shared/chapters/deletion'
+import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
 import { retitled } from '@shared/chapters/heading'
 import { followItems } from '@shared/chapters/outline-place'
-import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
+import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
 import { haveTwoNames } from '@shared/chapters/plan-links'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { withNotesOfPlan } from '@shared/outline/expansion-notes'
@@ -112,11 +112,7 @@ export function createOutlineItems(
     const set = () =>
       changeProject(projectId, (held) => {
         const present = titles ? { ...held, chapters: withTitles(held.chapters, titles) } : held
-        const followed = followItems(present, items, { kind, movedId })
-        const chapters =
-          kind === 'novel'
-            ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
-            : followed
+        const chapters = followItems(present, items, { kind, movedId })
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
         const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
@@ -330,19 +326,12 @@ export function createOutlineItems(
     )
   }
 
-  /**
-   * Answers how many were deleted. What is left of a drama is numbered without them. A novel does not write the plot of a
-   * chapter again that was joined with another one.
-   */
+  /** Answers how many were deleted. What is left of a drama is numbered without them. */
   function deleteChapters(chapterIds: readonly string[]): number {
-    editorFlushes.call()
-    const projectId = selectedProjectId.value
     const titles = titlesWithoutEpisodes(chapterIds)
-    const { joined } = plotsWithout(chapterIds, workspaces.getProjectWorkspace(projectId))
     const deleted = dropChapters(chapterIds)
+    const projectId = selectedProjectId.value
     if (deleted > 0 && titles.size > 0) setItems(projectId, withTitles(itemsOf(projectId), titles), { titles })
-    if (deleted > 0 && workspaces.getProjectKind(projectId) === 'novel')
-      for (const { id } of joined) updateOutlineItem(id, { status: 'done' })
     return deleted
   }
 
