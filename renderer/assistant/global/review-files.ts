@@ -12,7 +12,7 @@ import type { Change } from '@shared/changes/types'
 import { bookOf } from '@shared/chapters/book'
 import { isAliasTag } from '@shared/characters/aliases'
 import { isReadTag, isReplacedBy, keptTags } from '@shared/characters/read-tags'
-import { countsThrough, hasLowerNumber, numberOf, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
+import { countsThrough, numberOf, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { toSimplified } from '@shared/text/script'
 import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
@@ -313,10 +313,7 @@ interface Write {
 
 /** New items come to stand in the order of the files. */
 function writeCategory(store: AppStore, category: Category, writes: readonly Write[]): void {
-  // Whoever makes room by hand begins at the end, and whoever closes a gap in front: no two ever have one number.
-  const turnOf = ({ file, texts: { title = '' } }: Write) =>
-    (unitNumberOf(title) ?? 0) * (hasLowerNumber(title, file.target?.title ?? '') ? -1 : 1)
-  for (const { file, texts } of highestFirst(writes, turnOf)) {
+  for (const { file, texts } of writes) {
     if (!file.target) continue
     if (file.action === 'delete') category.remove?.(store, file.target.id)
     else category.update?.(store, file.target.id, texts)
