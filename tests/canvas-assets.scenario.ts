@@ -75,25 +75,35 @@ test('once the style has changed, a clip says before it is paid for whose pictur
   const visualStyleProfile = createBuiltInVisualStyleProfile('female-3d')
   const visualStyle = toldStyle(visualStyleProfile)
   const storyboard = aCheckedStoryboard(SCRIPT, 2, { chapterId: 'c1', visualStyle, ...sourceFieldsOf(SCRIPT) })
-  const content = storyboard.content.replace('</h1>', `$&<h2>视觉与连续性锁定</h2><p>画风：${visualStyle}</p>`)
+  const content = storyboard.content
+    .replace('</h1>', `$&<h2>视觉与连续性锁定</h2><p>画风：${visualStyle}</p>`)
+    .replaceAll('林晚', '林晚和顾言')
+  // Its file is newer than any style, but was drawn from an old face.
+  const look = { id: 'cloak', name: '蓑衣', images: [OTHER], drawnFrom: FACE }
   const studio = await openStudio({
     workspace: aPayload(
       {
-        characters: [{ id: 'lin', name: '林晚', characterImages: [FACE] }],
+        characters: [
+          { id: 'lin', name: '林晚', characterImages: [FACE] },
+          { id: 'gu', name: '顾言', characterImages: [OTHER], appearanceVariants: [look] },
+        ],
         chapters: [aChapter({ title: '第1集：重逢', content: `<p>${SCRIPT}</p>` })],
         chapterParallelDocuments: [{ ...storyboard, content }],
         visualStyleProfile,
       },
       { projects: [aProject({ projectKind: 'short-drama' })] },
     ),
-    prepare: async (userDataDir) => utimes(await writePicture(storedFile(userDataDir, FACE), 'teal'), 0, 0),
+    async prepare(userDataDir) {
+      await utimes(await writePicture(storedFile(userDataDir, FACE), 'teal'), 0, 0)
+      await utimes(await writePicture(storedFile(userDataDir, OTHER), 'teal'), 2 ** 32, 2 ** 32)
+    },
   })
   const canvas = await openCanvas(studio)
   await button(studio.page, '注入画布').press('Enter')
   await canvas.getByText('视频 2 · 第2扇门').first().click()
   const prompt = canvas.getByRole('textbox', { name: '提示词' })
   await expect.poll(() => prompt.inputValue()).toContain('女频3D')
-  const notice = canvas.getByText('“林晚”的图片是换画风之前的')
+  const notice = canvas.getByText('“林晚”“顾言”的图片是照换画风之前的样子画的')
   expect(await notice.count()).toBe(0)
 
   await studio.page.evaluate(`location.hash = '#/projects/p1/workbench/props'`)

@@ -1,8 +1,11 @@
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
+import { chaptersOfBook } from './conflict-copy'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
+import { isReplacedBy } from './replaced-text'
 import type { ChapterRecord } from './types'
 
 type ChapterCollections = Pick<
@@ -40,13 +43,38 @@ function detachThread(thread: PlotThread, deletedIds: ReadonlySet<string>): Plot
   return closedInChapterId && deletedIds.has(closedInChapterId) ? { ...unclosed, status: 'open' } : detached
 }
 
-/** What no chapter tells any more is a plan again. */
-function replanned(items: OutlineItem[], going: readonly ChapterRecord[], staying: readonly ChapterRecord[]) {
-  const itemIdsOf = (chapters: readonly ChapterRecord[]) => new Set(chapters.map(({ outlineItemId }) => outlineItemId))
-  const [told, stillTold] = [itemIdsOf(going), itemIdsOf(staying)]
-  return items.map((item) => {
+/** In characters. A shorter text may stand in another one by chance. */
+const LEAST_JOINED = 200
+
+/**
+ * The plots that nobody tells without these chapters. `joined` are those whose texts stand in another one by now, as far as the
+ * page has both in memory: whoever joins two chapters deletes one right away.
+ */
+export function plotsWithout(
+  chapterIds: readonly string[],
+  { chapters, chapterVersions, outlineItems }: ChapterCollections,
+) {
+  const { tellersOf } = bookOf({ chapters, outlineItems })
+  const isGoing = ({ id }: ChapterRecord) => chapterIds.includes(id)
+  const textOf = ({ content }: { content: string }) => getPlainTextFromEditorContent(content)
+  const texts = chaptersOfBook(chapters.filter((chapter) => !isGoing(chapter))).map(textOf)
+  function isJoined(chapter: ChapterRecord): boolean {
+    // It may have been emptied before.
+    const own = [chapter, ...chapterVersions.filter(({ chapterId }) => chapterId === chapter.id)]
+    const text = own.map(textOf).find(Boolean) ?? ''
+    return text.length >= LEAST_JOINED && texts.some((other) => !isReplacedBy(text, other))
+  }
+  const left = outlineItems.filter(({ id }) => tellersOf(id).length > 0 && tellersOf(id).every(isGoing))
+  return { left, joined: left.filter(({ id }) => tellersOf(id).every(isJoined)) }
+}
+
+/** What no chapter tells any more is a plan again, but not what is told in another one's text. */
+function replanned(book: ChapterCollections, chapterIds: readonly string[]): OutlineItem[] {
+  const { left, joined } = plotsWithout(chapterIds, book)
+  return book.outlineItems.map((item) => {
+    if (joined.includes(item)) return { ...item, status: 'done' }
     const isBegun = item.status === 'done' || item.status === 'drafting'
-    return isBegun && told.has(item.id) && !stillTold.has(item.id) ? { ...item, status: 'planned' as const } : item
+    return isBegun && left.includes(item) ? { ...item, status: 'planned' } : item
   })
 }
 
@@ -60,18 +88,16 @@ export function createChapterBatchDeletionPlan(
   requestedIds: readonly string[],
   selectedChapterId: string,
 ): ChapterBatchDeletionPlan | undefined {
-  const { chapters, chapterVersions, chapterParallelDocuments, outlineItems, assetExtractionState: state } = workspace
+  const { chapters, chapterVersions, chapterParallelDocuments, assetExtractionState: state } = workspace
   const requested = new Set(requestedIds.map((id) => id.trim()))
   const chapterIds = chapters.map(({ id }) => id).filter((id) => requested.has(id))
   if (chapterIds.length === 0 || chapterIds.length === chapters.length) return undefined
   const deleted = new Set(chapterIds)
-  const staying = chapters.filter(({ id }) => !deleted.has(id))
-  const going = chapters.filter(({ id }) => deleted.has(id))
   const goes = (record: { chapterId: string }) => deleted.has(record.chapterId)
   return {
     chapterIds,
     chapterParallelDocumentIds: chapterParallelDocuments.filter(goes).map(({ id }) => id),
-    chapters: staying,
+    chapters: chapters.filter(({ id }) => !deleted.has(id)),
     chapterVersions: chapterVersions.filter((version) => !goes(version)),
     chapterParallelDocuments: chapterParallelDocuments.filter((document) => !goes(document)),
     assetExtractionState: {
@@ -81,7 +107,7 @@ export function createChapterBatchDeletionPlan(
       props: withoutKeys(state.props, deleted),
     },
     plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, deleted)),
-    outlineItems: replanned(outlineItems, going, staying),
+    outlineItems: replanned(workspace, chapterIds),
     fallbackChapterId: resolveFallbackChapterId(chapters, deleted, selectedChapterId),
   }
 }
