@@ -12,6 +12,7 @@ import { retitled } from './heading'
 import { plannedRange } from './outline-summary'
 import type { ChapterRecord } from './types'
 
+type Plan = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
 type Items = readonly OutlineItem[]
 type Chapters = readonly ChapterRecord[]
 
@@ -58,6 +59,15 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   return chapters.toSpliced(at, 0, chapter)
 }
 
+/** The chapters with this one where it would stand if it were new. */
+export function placedByPlan(
+  { chapters, outlineItems, outlineVolumes }: Plan,
+  chapter: ChapterRecord,
+): ChapterRecord[] {
+  const others = chapters.filter(({ id }) => id !== chapter.id)
+  return inVolumeOrder(insertByOutline(others, chapter, outlineItems), outlineVolumes)
+}
+
 interface ItemChange {
   kind: ProjectKind
   /** The item that was given another place. */
@@ -69,7 +79,7 @@ interface ItemChange {
  * short drama it also follows the item's place and number.
  */
 export function followItems(
-  { chapters, outlineItems, outlineVolumes }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
+  { chapters, outlineItems, outlineVolumes }: Plan,
   next: Items,
   { kind, movedId }: ItemChange,
 ): ChapterRecord[] {

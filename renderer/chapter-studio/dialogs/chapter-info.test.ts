@@ -115,6 +115,33 @@ it('gives a blank chapter the name of its new item, and never one that its autho
   expect(store.chapters.every(({ outlineItemId }) => outlineItemId === 'o2')).toBe(true)
 })
 
+const NAMES = ['葬礼', '遗嘱', '验尸', '对质', '出海']
+const plan = NAMES.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}`, summary: name }))
+
+it.each(['初稿', '章节信息'])('takes a new chapter to an earlier plot that it gets in %s', async (door) => {
+  const written = [0, 1, 3].map((at) => aChapter({ ...plan[at], outlineItemId: NAMES[at], content: '<p>雨</p>' }))
+  const start = async () => (await startStore(aPayload({ chapters: written, outlineItems: plan }))).store
+  const planned = await start()
+  planned.createChapterFromOutlineItem(plan[2]!)
+  const store = await start()
+  const id = store.createChapter()
+  const chapterOf = (chapterId: string) => store.chapters.find((chapter) => chapter.id === chapterId)!
+  function tell(itemId: string, chapterId = id) {
+    if (door === '初稿') return tellItem(store, chapterOf(chapterId), itemId)
+    const form = readChapterInfo(store, chapterOf(chapterId))
+    for (const chosen of ['出海', '', itemId]) bindOutlineItem(store, chapterOf(chapterId), form, chosen)
+    saveChapterInfo(store, chapterId, form)
+  }
+  const told = ({ chapters }: typeof store) => chapters.map(({ title, outlineItemId }) => title + outlineItemId)
+  tell('验尸')
+  expect(told(store)).toEqual(told(planned))
+  // What is written or was moved by hand stays where its author has put it.
+  store.repositionChapter(id, 'first')
+  tell('出海')
+  tell('葬礼', '对质')
+  expect(store.chapters.map((chapter) => chapter.outlineItemId)).toEqual(['出海', '葬礼', '遗嘱', '葬礼'])
+})
+
 it('counts a blank chapter that tells one of ten planned together', async () => {
   const range = anOutlineItem({ id: 'o9', title: '第11-20章：潮落' })
   const chapters = [aChapter({ title: '第12章：开篇', outlineItemId: 'o1' })]
