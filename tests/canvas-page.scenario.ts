@@ -310,7 +310,7 @@ test('an open canvas shows the pictures that the project has by now, and each nu
   // The segment was corrected in the studio: what was filmed stays, and nobody pays for it unseen.
   ;({ videos } = parseStoryboardVideos(text.replace('沿着石埂走', '停在石埂上')))
   await page.getByRole('button', { name: '生成', exact: true }).click()
-  await page.getByText('这个镜头的分镜或正文刚改过，还没有开始生成。').waitFor()
+  await page.getByText('这个镜头刚刚有变化，还没有开始生成。').waitFor()
   expect(made).toBe(2)
   await page.getByRole('button', { name: '生成', exact: true }).click()
   await waitFor(() => expect(order()).toMatchObject({ prompt: expect.stringContaining('停在石埂上') }))

@@ -162,3 +162,32 @@ it('who has decided about a plot in the studio finds no difference among his wor
   await button(b.page, '返回我的作品').click()
   await shows(b.page, '团队云正常')
 })
+
+it('what is kept of an episode that a teammate has deleted holds up nobody', async () => {
+  const [a, b] = await twoAtWork()
+  await write(a, '第3集：哑巴', '3-1 日 内 船舱')
+  await publishEpisodes(a.page)
+  await chapterRow(b, '第3集：哑巴').click({ button: 'right' })
+  await b.page.locator('.n-dropdown-option').getByText('删除分集').click()
+  await save(b.page, '确认删除')
+  await openPlan(b)
+  await b.page.getByRole('option').filter({ hasText: '哑巴' }).first().click({ button: 'right' })
+  await b.page.locator('.n-dropdown-option').getByText('删除').click()
+  await save(b.page, '确认删除')
+
+  await a.call('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  await openPlan(a)
+  await button(a.page, '在本分组新增节点').click()
+  await field(a.page, '节点标题').fill('第5集：灯塔')
+  await field(a.page, '剧情描述').fill('灯塔的灯忽然亮了。')
+  await save(a.page)
+  await openChapter(b, 'c1')
+  await publishEpisodes(b.page)
+  await Promise.all([
+    shows(a.page, '本机的正文作为“冲突副本”留在章节列表里'),
+    a.call('resumeWorkspaceCloudSync', { projectId: 'p1' }),
+  ])
+  await openChapter(a, 'c1')
+  await publishEpisodes(a.page)
+  await chapterRow(b, '第4集：灯塔').waitFor()
+})

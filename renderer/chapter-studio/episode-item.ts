@@ -1,8 +1,10 @@
 import type { AppStore } from '@renderer/store'
 import { describeMoved, type MoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import { bookOf } from '@shared/chapters/book'
+import { plotsWithout } from '@shared/chapters/deletion'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { OutlineItem } from '@shared/outline/types'
+import { listed } from '@shared/text/listed'
 import { isGivenBack } from '@shared/text/title-marks'
 import { isSameValue } from '@shared/values'
 
@@ -47,14 +49,18 @@ export async function giveBack(store: AppStore, chapterId: string, mayMove: Move
 
 /** What the question before a deletion adds: every item of a short drama gets its episode again, and no number stays free. */
 export function afterDeletion(store: AppStore, chapterIds: readonly string[]): string {
+  store.flushEditorContent()
   const returns = chapterIds.some((id) => itemBehindEpisode(store, id))
-  const { tellersOf } = bookOf(store)
-  const isDeleted = ({ id }: { id: string }) => chapterIds.includes(id)
+  const { left, joined } = plotsWithout(chapterIds, store.currentWorkspace)
+  const names = joined.map(({ title }) => `“${title}”`)
+  const notes = [
+    joined.length > 0 && `${listed(names, '个节点')}已经并进别的章节，大纲中会记为已完成，不再新建章节。`,
+    left.length > joined.length &&
+      '大纲中对应的节点会留下：后面有章节的，会当它发生过；没有的，新增章节时先写它。不要这段剧情，请把节点也删除。',
+  ]
   return [
-    returns && '集纲中仍有对应节点的分集会以空白分集重新出现；要彻底移除，请先删除该节点。',
-    store.currentProject?.projectKind === 'novel' &&
-      store.outlineItems.some(({ id }) => tellersOf(id).some(isDeleted) && tellersOf(id).every(isDeleted)) &&
-      '大纲中对应的节点会留下，后面的章节会当它发生过；不要这段剧情，请把节点也删除。',
+    returns && '集纲中仍有对应节点的分集会以空白分集重新出现，批量生成时会再写一遍；要彻底移除，请先删除该节点。',
+    ...(store.currentProject?.projectKind === 'novel' ? notes : []),
     describeMoved(store.episodesMovedWithoutEpisodes(chapterIds)),
   ]
     .map((note) => (note ? `\n${note}` : ''))

@@ -1,10 +1,10 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
-import { placeOfNode } from '@renderer/ai/context/node-place'
 import type { AppStore } from '@renderer/store'
 import { highestFirst } from '@shared/ai/context-budget'
 import { type Book, bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
+import { insertByOutline } from '@shared/chapters/outline-place'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, renamer, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -16,6 +16,7 @@ import { withPresentNames } from '@shared/fusion/present-names'
 import { freshSlot } from '@shared/fusion/state'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
 import { formerTies, isEqualTie } from '@shared/opening/author-changes'
+import { inVolumeOrder } from '@shared/outline/items'
 import { numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
@@ -111,9 +112,9 @@ function withNamedItem(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
  */
 export function placesInBook(book: ProjectWorkspace, { episodes }: FusionWorkspaceState) {
   const untold = book.outlineItems.filter(({ id }) => !bookOf(book).chapterOf(id))
-  const withNode = (chapters: ChapterRecord[], item: OutlineItem) =>
-    placeOfNode({ ...book, chapters }, item).place.chapters
-  const chapters = untold.reduce(withNode, chaptersOfBook(book.chapters))
+  const withNode = (chapters: ChapterRecord[], { id: outlineItemId, title, volumeId }: OutlineItem) =>
+    insertByOutline(chapters, readChapter({ title, volumeId, outlineItemId }), book.outlineItems)
+  const chapters = inVolumeOrder(untold.reduce(withNode, chaptersOfBook(book.chapters)), book.outlineVolumes)
   const { chapterOf } = bookOf({ ...book, chapters })
   const slots = new Map(episodes.map((slot) => [chapterOf(slot.outlineItemId)?.id ?? slot.chapterId, slot]))
   const places = chapters.map((chapter) => ({ chapter, slot: slots.get(chapter.id) }))

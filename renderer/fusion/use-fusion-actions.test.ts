@@ -69,7 +69,7 @@ test('whoever orders outlines around an episode of his own reads that its card i
   expect(opened[0]?.material?.({ start: 1, end: 20 })).toContain('第1集用项目里已有的正文')
 })
 
-test('whoever orders scripts reads which texts of his own count as none of them', async () => {
+test('whoever orders scripts reads which outlines come first, and which texts of his own count as none', async () => {
   const { store, studio, opened, actions } = await openBoard()
   studio.updateState((board) =>
     changeEpisode(board, 1, (held) => ({ ...held, draft: aDraft({ title: '第1集：当票' }) })),
@@ -83,7 +83,7 @@ test('whoever orders scripts reads which texts of his own count as none of them'
   }
   expect(told()).toContain('“第1集：新分集”算你另写的')
   store.updateChapter(own, { title: '第1集：当票' })
-  expect(told()).toBe('')
+  expect(told()).toBe('第2集至第5集会先生成集纲。')
   store.createOutlineItem({ title: '第1集：夜宴', summary: '仇人都在席上。' })
   expect(told()).toContain('“第1集：夜宴”算你另写的')
   studio.updateState((board) =>

@@ -170,8 +170,12 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       action: '生成正文',
       unit: '集',
       range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
-      material: ({ start: first, end }) =>
-        tellRewritten(lacking(first, end), 'script') + (studio.board ? tellOwn(studio.board, first, end) : ''),
+      material({ start: first, end }) {
+        const wanted = lacking(first, end)
+        const unplanned = studio.board?.adaptationRunId ? '' : namesOf(wanted.filter(LACKS.outline))
+        const planned = unplanned && `${unplanned}会先生成集纲。`
+        return planned + tellRewritten(wanted, 'script') + (studio.board ? tellOwn(studio.board, first, end) : '')
+      },
       rewriteQuestion({ start: first, end }) {
         const { length } = lacking(first, end, true)
         const isWritten = length > 0 && lacking(first, end).length === 0

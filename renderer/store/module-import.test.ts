@@ -249,6 +249,21 @@ test('where volumes count anew, a plot that a revised outline has moved takes it
   }
 })
 
+test('both halves of a split chapter follow the plot of a revised outline, and so does the number of a planned one', async () => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite('第1章 夜航\n她上了船。\n第2章 来信\n信是旧的。')
+  const [voyage, letter] = store.outlineItems.map(store.createChapterFromOutlineItem)
+  const { outlineItemId } = store.chapters[0]!
+  const half = store.createChapter()
+  store.updateChapter(half, { title: '第1章：夜航（下）', outlineItemId })
+  for (const id of [voyage!, half]) store.updateChapter(id, { content: '<p>船离了岸。</p>' })
+  await overwrite('第1章 夜航\n她错过了船。\n第2章 旧伞\n第3章 来信\n信是假的。')
+  const told = [voyage, half, letter].map((id) => store.chapters.find((chapter) => chapter.id === id)!)
+  expect(told.map(bookOf(store).plotOf)).toEqual(['她错过了船。', '她错过了船。', '信是假的。'])
+  expect(told.at(-1)?.title).toBe('第3章：来信')
+})
+
 test('a volume that a revised outline has set between others stands there', async () => {
   const { store } = await startStore(aPayload({ chapters: [] }))
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')

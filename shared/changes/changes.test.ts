@@ -63,6 +63,17 @@ const CASES: Case[] = [
     contested: ['name'],
   },
   {
+    what: 'two new names of a prop, which has only aliases',
+    base: { name: '铜铃', aliases: [] },
+    own: { name: '招魂铃', aliases: ['铜铃'] },
+    now: { name: '引路铃', aliases: [] },
+    value: {
+      stands: { name: '招魂铃', aliases: ['铜铃', '引路铃'] },
+      yields: { name: '引路铃', aliases: ['铜铃', '招魂铃'] },
+    },
+    contested: ['name'],
+  },
+  {
     what: 'one field, alike',
     base: { text: '旧' },
     own: { text: '新' },

@@ -217,18 +217,17 @@ export function isEdited(before: unknown, after: unknown): boolean {
   )
 }
 
-/** Two have renamed one record at once. Texts say both names by then, so the one that yields is a former name. */
+/** Two have renamed one record at once. Texts say both names by then, so the one that yields is a former name, or an alias. */
 export function withYieldedName(record: UnknownRecord, base: UnknownRecord, sides: readonly UnknownRecord[]) {
-  const { formerNames } = record
-  if (!Array.isArray(formerNames)) return record
+  const list = record.formerNames ? 'formerNames' : 'aliases'
+  const known = record[list]
+  if (!Array.isArray(known)) return record
   const yielded = (['name', 'title'] as const).flatMap((field) => {
-    const names = sides.map((side) => asText(side[field]).trim())
-    return names.includes(asText(base[field]).trim())
-      ? []
-      : names.filter((name) => name !== asText(record[field]).trim())
+    const [before = '', present, ...names] = [base, record, ...sides].map((side) => asText(side[field]).trim())
+    return names.includes(before) ? [] : names.filter((name) => name !== present)
   })
-  const telling = yielded.filter((name) => name.length > 1 && !formerNames.includes(name))
-  return telling.length > 0 ? { ...record, formerNames: [...formerNames, ...telling] } : record
+  const telling = yielded.filter((name) => name.length > 1 && !known.includes(name))
+  return telling.length > 0 ? { ...record, [list]: [...known, ...telling] } : record
 }
 
 /** The flags of the looks follow the id that names the base. */

@@ -150,9 +150,11 @@ export function bookOf({ chapters, outlineItems }: Book) {
     const place = own.findIndex(({ id }) => id === chapter.id)
     const position = Math.max(0, nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1))
     const numbers = new Set(own.map(numberOf))
-    // What nobody has written before it has happened only if its number was left free, to be written later.
+    // What nobody has written before it has happened only if it is ticked off, or its number was left free, to be written later.
+    const isLeftFree = (item: OutlineItem) =>
+      hasLowerNumber(item.title, nearest?.title ?? '') && !numbers.has(numberOf(item))
     const hasHappened = (item: OutlineItem) =>
-      !nearest || chapterOf(item.id) || (hasLowerNumber(item.title, nearest.title) && !numbers.has(numberOf(item)))
+      !nearest || chapterOf(item.id) || item.status === 'done' || isLeftFree(item)
     const behind = plan.slice(plan.findLastIndex((item) => item.volumeId === volumeId) + 1)
     const ahead = plan.slice(0, nearest ? plan.findIndex((item) => item.volumeId === volumeId) : 0)
     const before = [...ahead.filter(({ id }) => !chapterOf(id)), ...items.slice(0, position)].filter(hasHappened)

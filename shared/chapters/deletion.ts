@@ -1,8 +1,11 @@
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
+import { chaptersOfBook } from './conflict-copy'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
+import { isReplacedBy } from './replaced-text'
 import type { ChapterRecord } from './types'
 
 type ChapterCollections = Pick<
@@ -34,19 +37,53 @@ export function resolveFallbackChapterId(
   return ''
 }
 
-function detachThread(thread: PlotThread, deletedIds: ReadonlySet<string>): PlotThread {
-  const detached = deletedIds.has(thread.openedInChapterId) ? { ...thread, openedInChapterId: '' } : thread
-  const { closedInChapterId, ...unclosed } = detached
-  return closedInChapterId && deletedIds.has(closedInChapterId) ? { ...unclosed, status: 'open' } : detached
+/** `homes`: of each deleted chapter the one that has its text by now, if any. */
+function detachThread(thread: PlotThread, homes: ReadonlyMap<string, string>): PlotThread {
+  const { openedInChapterId: opened, closedInChapterId: closed = '', ...rest } = thread
+  if (!homes.has(opened) && !homes.has(closed)) return thread
+  const moved = { ...rest, openedInChapterId: homes.get(opened) ?? opened }
+  const closedInChapterId = homes.get(closed) ?? closed
+  if (closedInChapterId) return { ...moved, closedInChapterId }
+  return closed ? { ...moved, status: 'open' } : moved
 }
 
-/** What no chapter tells any more is a plan again. */
-function replanned(items: OutlineItem[], going: readonly ChapterRecord[], staying: readonly ChapterRecord[]) {
-  const itemIdsOf = (chapters: readonly ChapterRecord[]) => new Set(chapters.map(({ outlineItemId }) => outlineItemId))
-  const [told, stillTold] = [itemIdsOf(going), itemIdsOf(staying)]
+/** In characters. A shorter text may stand in another one by chance. */
+const LEAST_JOINED = 200
+
+/**
+ * Of each of these chapters, the one in which its text stands by now, as far as the page has both in memory: whoever joins two
+ * chapters deletes one right away.
+ */
+function findHomes(chapterIds: readonly string[], { chapters, chapterVersions }: ChapterCollections) {
+  const textOf = ({ content }: { content: string }) => getPlainTextFromEditorContent(content)
+  const rest = chaptersOfBook(chapters.filter(({ id }) => !chapterIds.includes(id)))
+  const others = rest.map((one) => ({ id: one.id, text: textOf(one) }))
+  return new Map(
+    chapterIds.map((id) => {
+      // It may have been emptied before.
+      const own = [...chapters.filter((one) => one.id === id), ...chapterVersions.filter((one) => one.chapterId === id)]
+      const text = own.map(textOf).find(Boolean) ?? ''
+      const home = others.find((other) => text.length >= LEAST_JOINED && !isReplacedBy(text, other.text))
+      return [id, home?.id ?? '']
+    }),
+  )
+}
+
+/** The plots that nobody tells without these chapters. `joined` are those whose texts stand in another one by now. */
+export function plotsWithout(chapterIds: readonly string[], book: ChapterCollections) {
+  const { tellersOf } = bookOf(book)
+  const homes = findHomes(chapterIds, book)
+  const isLeft = ({ id }: OutlineItem) => tellersOf(id).length > 0 && tellersOf(id).every((one) => homes.has(one.id))
+  const left = book.outlineItems.filter(isLeft)
+  return { left, joined: left.filter(({ id }) => tellersOf(id).every((one) => homes.get(one.id))), homes }
+}
+
+/** What no chapter tells any more is a plan again, but not what is told in another one's text. */
+function replanned(items: readonly OutlineItem[], { left, joined }: ReturnType<typeof plotsWithout>): OutlineItem[] {
   return items.map((item) => {
+    if (joined.includes(item)) return { ...item, status: 'done' }
     const isBegun = item.status === 'done' || item.status === 'drafting'
-    return isBegun && told.has(item.id) && !stillTold.has(item.id) ? { ...item, status: 'planned' as const } : item
+    return isBegun && left.includes(item) ? { ...item, status: 'planned' } : item
   })
 }
 
@@ -60,18 +97,17 @@ export function createChapterBatchDeletionPlan(
   requestedIds: readonly string[],
   selectedChapterId: string,
 ): ChapterBatchDeletionPlan | undefined {
-  const { chapters, chapterVersions, chapterParallelDocuments, outlineItems, assetExtractionState: state } = workspace
+  const { chapters, chapterVersions, chapterParallelDocuments, assetExtractionState: state } = workspace
   const requested = new Set(requestedIds.map((id) => id.trim()))
   const chapterIds = chapters.map(({ id }) => id).filter((id) => requested.has(id))
   if (chapterIds.length === 0 || chapterIds.length === chapters.length) return undefined
   const deleted = new Set(chapterIds)
-  const staying = chapters.filter(({ id }) => !deleted.has(id))
-  const going = chapters.filter(({ id }) => deleted.has(id))
+  const plots = plotsWithout(chapterIds, workspace)
   const goes = (record: { chapterId: string }) => deleted.has(record.chapterId)
   return {
     chapterIds,
     chapterParallelDocumentIds: chapterParallelDocuments.filter(goes).map(({ id }) => id),
-    chapters: staying,
+    chapters: chapters.filter(({ id }) => !deleted.has(id)),
     chapterVersions: chapterVersions.filter((version) => !goes(version)),
     chapterParallelDocuments: chapterParallelDocuments.filter((document) => !goes(document)),
     assetExtractionState: {
@@ -80,8 +116,8 @@ export function createChapterBatchDeletionPlan(
       scenes: withoutKeys(state.scenes, deleted),
       props: withoutKeys(state.props, deleted),
     },
-    plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, deleted)),
-    outlineItems: replanned(outlineItems, going, staying),
+    plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, plots.homes)),
+    outlineItems: replanned(workspace.outlineItems, plots),
     fallbackChapterId: resolveFallbackChapterId(chapters, deleted, selectedChapterId),
   }
 }

@@ -12,6 +12,7 @@ import { retitled } from './heading'
 import { plannedRange } from './outline-summary'
 import type { ChapterRecord } from './types'
 
+type Plan = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
 type Items = readonly OutlineItem[]
 type Chapters = readonly ChapterRecord[]
 
@@ -22,7 +23,8 @@ const ofVolume =
 
 /**
  * The item that the volume's next chapter tells: that of the last chapter while it has another one to tell, else the first one
- * behind it that nobody tells. Where nothing is told yet, an item with a number waits for the chapter of that.
+ * behind it that nobody tells or has ticked off, as where two chapters were joined. Where nothing is told yet, an item with a
+ * number waits for the chapter of that.
  */
 export function findNextItem(volumeId: string, book: Book): OutlineItem | undefined {
   const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
@@ -33,7 +35,7 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
   const isWaiting = !told && own.length > 0 && unitNumberOf(items[0]?.title ?? '')
   const behind = isWaiting ? [] : items.slice(told ? items.indexOf(told) + 1 : 0)
-  return behind.find(({ id }) => tellersOf(id).length === 0)
+  return behind.find(({ id, status }) => status !== 'done' && tellersOf(id).length === 0)
 }
 
 /**
@@ -57,6 +59,15 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   return chapters.toSpliced(at, 0, chapter)
 }
 
+/** The chapters with this one where it would stand if it were new. */
+export function placedByPlan(
+  { chapters, outlineItems, outlineVolumes }: Plan,
+  chapter: ChapterRecord,
+): ChapterRecord[] {
+  const others = chapters.filter(({ id }) => id !== chapter.id)
+  return inVolumeOrder(insertByOutline(others, chapter, outlineItems), outlineVolumes)
+}
+
 interface ItemChange {
   kind: ProjectKind
   /** The item that was given another place. */
@@ -68,7 +79,7 @@ interface ItemChange {
  * short drama it also follows the item's place and number.
  */
 export function followItems(
-  { chapters, outlineItems, outlineVolumes }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
+  { chapters, outlineItems, outlineVolumes }: Plan,
   next: Items,
   { kind, movedId }: ItemChange,
 ): ChapterRecord[] {

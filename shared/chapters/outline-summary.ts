@@ -34,7 +34,7 @@ export interface ToldPlot {
 
 /** A plan without what requests say beside it, which a model copies along. */
 export const withoutAsides = (summary: string): string =>
-  summary.replace(/^(?:（(?:原计划，正文可能已改|正文中是“.*?”)）)+/gm, '')
+  summary.replace(/^(?:（(?:原计划，正文可能已改|正文中是“.*?”)）)+|（正文结尾：.*）$/gm, '')
 
 /** As later chapters hear it: what was planned may never have come to pass. */
 export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: unknown }): string {

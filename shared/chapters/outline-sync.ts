@@ -79,14 +79,14 @@ const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
  * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the plot that nobody has
  * replaced by what its text tells. In a short drama the chapter is the item's anyway.
  */
-export function withValuesOfItems(
-  chapters: readonly ChapterRecord[],
+export function withValuesOfItems<Workspace extends Outline>(
+  workspace: Workspace,
   former: readonly OutlineItem[],
-  items: readonly OutlineItem[],
   context: ChapterContext,
-): ChapterRecord[] {
-  return chapters.map((chapter) => {
-    const [before, item] = [former, items].map((outlineItems) => bookOf({ chapters, outlineItems }).itemOf(chapter))
+): Workspace {
+  const books = [former, workspace.outlineItems].map((outlineItems) => bookOf({ ...workspace, outlineItems }))
+  const chapters = workspace.chapters.map((chapter) => {
+    const [before, item] = books.map(({ itemOf }) => itemOf(chapter))
     if (!before || !item || item === before) return chapter
     const isWritten = hasWrittenContent(chapter, context)
     const number = unitNumberOf(chapter.title)
@@ -105,6 +105,7 @@ export function withValuesOfItems(
       ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, valueIn(item, field)])) }
       : chapter
   })
+  return { ...workspace, chapters }
 }
 
 /** Binds the chapter to the item. A written chapter keeps its title, and its summary unless the item `isRetold`. */

@@ -22,7 +22,8 @@ export function formerNamesAfter({ name: held, formerNames = [] }: Renamable, na
 /** Those that still lead to their card. What another one is called by now means that one. */
 export function tellingFormerNames(characters: readonly Renamable[]): (character: Renamable) => string[] {
   const names = new Set(characters.map(({ name }) => withoutNote(name)))
-  return ({ formerNames = [] }) => formerNames.filter((name) => !names.has(name) && !isBorneByMany(name))
+  return ({ formerNames = [] }) =>
+    formerNames.map(withoutNote).filter((name) => !names.has(name) && !isBorneByMany(name))
 }
 
 interface Called extends Renamable {
@@ -42,6 +43,6 @@ export function aliasesOfCast(cast: readonly Called[]): string[][] {
   const borne = new Set([...names, ...called.flat()])
   return cast.map(({ formerNames = [] }, at) => [
     ...(called[at] ?? []),
-    ...formerNames.filter((former) => !borne.has(former) && !isBorneByMany(former)),
+    ...formerNames.map(withoutNote).filter((former) => !borne.has(former) && !isBorneByMany(former)),
   ])
 }

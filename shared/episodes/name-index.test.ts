@@ -35,7 +35,7 @@ it.each([
 
 it('follows a new name unless somebody else is called like the old one, and finds all whom only notes tell apart', () => {
   const characters = [
-    { id: 'gu', name: '顾惊鸿', formerNames: ['小满', '清风', '阿离'] },
+    { id: 'gu', name: '顾惊鸿', formerNames: ['小满（女主）', '清风', '阿离'] },
     { id: 'wind', name: '清风' },
     { id: 'li', name: '李月', tags: [{ label: '别名：阿离' }] },
     { id: 'lin', name: '小宝（林家）' },

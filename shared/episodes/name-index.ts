@@ -7,6 +7,7 @@ import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import { withFormerNames, withNamesInTexts } from '@shared/scenes/former-names'
 import { normalizeSearchValue } from '@shared/text/search'
+import { isWord } from '@shared/text/words'
 import { cachedFor } from '@shared/values'
 import { createNameScanner, type ScannedName, type ScanOptions } from './name-scan'
 import type { AssetKind, EpisodeAssets, NamedAsset, NamedLook } from './types'
@@ -82,13 +83,13 @@ export function renamedIn(cards: Nameable): Renamed {
   return latest.renamed
 }
 
-/** Whoever calls 楚云深 now 楚惊澜 has 惊澜 where 云深 stood, unless another one is called 云深. */
+/** Whoever calls 楚云深 now 楚惊澜 has 惊澜 where 云深 stood, unless another one is called 云深. 长安 may be the city. */
 export const renamedCast = cachedFor((characters: readonly Renamable[]): Renamed => {
   const formerNamesOf = tellingFormerNames(characters)
   const borne = new Set(characters.map(({ name }) => givenNameOf(name)))
   const people = characters.flatMap((one) => {
     const [name, ...former] = [withoutNote(one.name.trim()), ...formerNamesOf(one)] as const
-    const given = former.map(givenNameOf).filter((short) => short && !borne.has(short))
+    const given = former.map(givenNameOf).filter((short) => short && !isWord(short) && !borne.has(short))
     return [[name, ...former] as const, [givenNameOf(name), ...given] as const]
   })
   return people.filter(([name, former]) => name && former)

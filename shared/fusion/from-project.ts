@@ -6,6 +6,7 @@ import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
+import { isClosingUnit } from '@shared/text/unit-names'
 import { lettersOf } from '@shared/text/wording'
 import { isSameValue, nowIso } from '@shared/values'
 import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionWorkspaceState } from './types'
@@ -62,13 +63,16 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
   const { itemOf, plotOf } = bookOf(book)
   const own = board.episodes.filter(hasOutline)
   const known = new Set(own.flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]))
-  const free = unitsOf(book).filter(({ item, chapter }) => ![item, chapter].some((each) => each && known.has(each.id)))
+  const units = unitsOf(book)
+  const free = units.filter(({ item, chapter }) => ![item, chapter].some((each) => each && known.has(each.id)))
   const pairs = uniquePairs(own, free, ({ draft }) => nameOf(draft), nameOf)
   const named = new Map(pairs.filter(([{ outlineItemId, chapterId }]) => !outlineItemId && !chapterId))
   const taken = new Set(named.values())
+  // An author may write 尾声 first. In a drama that has the next number, but no other episode comes behind it.
+  const isEnding = (unit: Unit) => unit === units.at(-1) && isClosingUnit(cleanEpisodeTitleBody(unit.title))
   const numbered = uniqueIndex(
     free.filter((unit) => !taken.has(unit)),
-    ({ title }) => String(unitNumberOf(title) ?? ''),
+    (unit) => (unitNumberOf(unit.title) && isEnding(unit) ? 'last' : String(unitNumberOf(unit.title) ?? '')),
   )
 
   function withUnit(slot: FusionEpisodeSlot, unit?: Unit): FusionEpisodeSlot {
@@ -87,7 +91,8 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
 
   let shift = 0
   const episodes = board.episodes.map((slot) => {
-    const present = withUnit(slot, named.get(slot) ?? numbered.get(String(slot.episodeNumber + shift)))
+    const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(slot.episodeNumber + shift)
+    const present = withUnit(slot, named.get(slot) ?? numbered.get(place))
     const number = unitNumberOf(itemOf(present)?.title ?? '')
     if (number) shift = number - slot.episodeNumber
     return isSameValue(present, slot) ? slot : present

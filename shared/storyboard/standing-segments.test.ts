@@ -236,6 +236,25 @@ it.each([
   expect(withStandingSegments(next, former, script).kept).toEqual([1, 2, 3])
 })
 
+it('a scene that has come from another episode is filmed already, though what stood above it there has stayed', () => {
+  const scene = LONG.slice(5, 10)
+  const scriptThere = '△顾言解开了船绳。'
+  const storyboard = [segment(1, '江边'), '- 顾言解开了船绳', ...FILMED.slice(2, 4)].join('\n')
+  const next = [segment(1, '新写', '仓库里有人。'), segment(2, '新写', '码头里有人。', '码头不能待了。')].join('\n')
+  const script = [...LONG.slice(0, 5), ...scene].join('\n')
+  const former = { storyboard, scriptThere, script: [scriptThere, ...scene].join('\n') }
+  const result = withStandingSegments(next, former, script)
+  expect(result.storyboard.match(/(?<=｜).{2}$/gm)).toEqual(['新写', '码头', '码头'])
+})
+
+it('where a line stands for the head of a scene, the speech below it stays with its segment', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁在里面？', '1-2 码头 夜 外', '顾言：走。', '林晚：别回头。']
+  const storyboard = [segment(1, '仓库', '谁在里面？'), segment(2, '码头', '走。', '别回头。')].join('\n')
+  const changed = script.with(2, '△雨停了。').with(3, '顾言：快走。')
+  const { segments } = scriptChangesFor(storyboard, script.join('\n'), changed.join('\n'))
+  expect(segments.map(({ lines }) => lines)).toEqual([changed.slice(0, 2), changed.slice(2)])
+})
+
 it('a new split tells a changed scene anew', () => {
   const script = SCRIPT.replace('站住', '还给我')
   const next = [

@@ -49,6 +49,8 @@ function changesBetween(lines: readonly string[], written: readonly string[]): C
     const goesOn = to < lines.length && !openings.includes(to)
     const former = [from, ...openings.filter((place) => place >= from && place < to), to]
     const present = [start, ...newOpenings.filter((place) => place >= start && place < end), end]
+    // A line stands where the head of a scene was.
+    if (former.length > present.length && to - from === end - start) return [{ from, to, start, end }]
     const count = Math.max(former.length, present.length)
     for (const cuts of [former, present]) {
       const place = goesOn && cuts.length > 2 ? 1 : cuts.length - 1
@@ -228,7 +230,7 @@ export function withStandingSegments(
   /** What stands in the place of each new one, and before them all. */
   const texts = blocks.map(({ video, block }) => [{ block, isKept: were.includes(video) }])
   const first: (typeof texts)[number] = []
-  const all = [...now, ...before].filter(({ isGone }) => !isGone)
+  const all = [...now, ...before.filter(({ isGone }) => !isGone)]
   const groups: Set<ToldSegment>[] = []
   for (const segment of all) if (!groups.some((group) => group.has(segment))) groups.push(tiedTo(segment, all))
   for (const group of groups) {

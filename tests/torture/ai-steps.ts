@@ -147,7 +147,11 @@ export async function extractAssets(desk: Desk): Promise<void> {
   if (random.chance(0.4)) return
   const patience = AbortSignal.timeout(PATIENCE_MS)
   for (const place of foundIn(book)) {
-    while (!readFacts(studio).has(place)) await delay(100, patience)
+    while (!readFacts(studio).has(place)) {
+      // Ends with the page.
+      await inStore(desk, '', '')
+      await delay(100, patience)
+    }
     ledger.begin([place, PRESENT])()
   }
 }

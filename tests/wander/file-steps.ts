@@ -1,5 +1,6 @@
 // Manuscripts and outlines that come back from a word processor.
 import { useKnownChapters } from '@renderer/transfer/use-known-chapters'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { hasOwnName } from '@shared/text/episode-titles'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
@@ -12,8 +13,9 @@ import { type Author, Fault, type ManuscriptPart, type Steps } from './author'
 import { expectSame, portray } from './keeping-steps'
 import { numberOf, plotsIn, sentencesIn } from './marks'
 
+/** Copies beside the book are not exported. */
 const exportBook = (author: Author): ManuscriptPart[] =>
-  author.written.map(({ id, title, volumeId }) => ({
+  chaptersOfBook(author.written).map(({ id, title, volumeId }) => ({
     id,
     title,
     volumeTitle: author.store.outlineVolumes.find((volume) => volume.id === volumeId)!.title,
@@ -150,7 +152,7 @@ async function importFile(
 async function importOutline(author: Author, random: Random): Promise<unknown> {
   const { store } = author
   const former = store.outlineItems
-  const units = former.length ? former : author.chapters
+  const units = former.length ? former : chaptersOfBook(author.chapters)
   const titles = new Set(units.map(({ title }) => readUnitTitle(title)?.name || title))
   // Of a few names, nobody can say that they are the same plan.
   if (

@@ -37,7 +37,9 @@ async function acceptEdit(author: Author, random: Random): Promise<unknown> {
   if (isScene(old)) return false
   await author.save()
   const oldContent = (await author.store.peekChapterBody(author.chapter(chapterId), author.projectId)) ?? ''
-  const newContent = oldContent.replace(old, wording)
+  // The same sentence may stand there twice.
+  let later = given.slice(0, at).filter((line) => line === old).length
+  const newContent = oldContent.replaceAll(old, () => (later-- === 0 ? wording : old))
   const edit = {
     proposalId: 'edit',
     chapterId,

@@ -242,6 +242,8 @@ function takeIn(
         localProjectId,
         remote.filter((entity) => merge.keepLocalDirtyEntityKeys.has(entityKey(entity))),
       )
+      // Before the episodes are counted: a copy is none of them.
+      kept.push(...keepDeletedChapters(db, localProjectId, merge.keptChapterIds))
     },
   )
   // By now they may have other numbers.
@@ -252,7 +254,6 @@ function takeIn(
   const notice = tellNews(db, localProjectId, [...disputed, ...news, ...ofArrangement])
   forgetSent(db, localProjectId, remote)
   if (advanceProjectRevision) keepOrphans(db, skipped)
-  kept.push(...keepDeletedChapters(db, localProjectId, merge.keptChapterIds))
   applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
   const shortened = dropUnreachableImages(db, localProjectId, changes.imageDeletions, dataFileExists(dataDirectory))
   if (isFromTheBeginning) completeCanonicalChapterBaselineRepair(db, localProjectId, revision)

@@ -1,9 +1,8 @@
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
-import { insertByOutline } from '@shared/chapters/outline-place'
+import { placedByPlan } from '@shared/chapters/outline-place'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { inVolumeOrder } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -16,12 +15,11 @@ export function placeOfNode(
   { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
   known?: ChapterRecord,
 ) {
-  const { outlineItems, outlineVolumes } = held
   const chapters = chaptersOfBook(held.chapters)
   const own = bookOf(held).tellersOf(id).at(-1) ?? known
   const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
   // The first of its volume stands at the end at first.
-  const book = own ? chapters : inVolumeOrder(insertByOutline(chapters, chapter, outlineItems), outlineVolumes)
+  const book = own ? chapters : placedByPlan({ ...held, chapters }, chapter)
   return {
     own,
     lastTold: own ?? neighboursOf(book, chapter.id).previous,

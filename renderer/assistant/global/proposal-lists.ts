@@ -11,12 +11,14 @@ import {
   readConstraintWeight,
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
+import { bookOf } from '@shared/chapters/book'
 import { withoutAsides } from '@shared/chapters/outline-summary'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
-import { insertIntoStory, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
+import { withPresentRanges } from '@shared/outline/moved-numbers'
+import { insertIntoStory, numbersOf, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -63,8 +65,8 @@ export interface Category {
   resolve?(store: AppStore, texts: FieldTexts): FieldTexts
   /** All who may be meant. */
   find(targets: Target[], title: string, texts: FieldTexts): Target[]
-  /** Gives a new item its place, where nobody has named one. */
-  placer?(store: AppStore): (texts: FieldTexts) => FieldTexts
+  /** Gives a new item its place, where nobody has named one. `titles` holds those that the proposal changes, by their ids. */
+  placer?(store: AppStore, titles: ReadonlyMap<string, string>): (texts: FieldTexts) => FieldTexts
   /** `isOfProposal` tells what the same proposal has made. */
   create(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void
   update?(store: AppStore, id: string, texts: FieldTexts): void
@@ -264,12 +266,27 @@ export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarg
   return { title: teller?.title ?? title, volumeId, wordTarget, conflict, summary }
 }
 
-/** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
-function newVolumeFinder(store: AppStore) {
-  const isCounted = kindOf(store) === 'short-drama' || [store.chapters, store.outlineItems].every(volumesCountOn)
+/**
+ * A numbered unit follows the one before it. Where every volume counts from 1, that is the author's, unless another one alone has
+ * room for the number. `titles` are those that the plan is about to get.
+ */
+function newVolumeFinder(store: AppStore, titles: ReadonlyMap<string, string> = new Map()) {
+  const { chapters, outlineItems: former } = store
+  const isCounted = kindOf(store) === 'short-drama' || [chapters, former].every(volumesCountOn)
+  const outlineItems = former.map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
+  const outlineVolumes = withPresentRanges(store.outlineVolumes, former, outlineItems)
+  const units = [...bookOf(store).unplannedChapters(), ...outlineItems]
   return (title = ''): OutlineVolume | undefined => {
-    const number = isCounted ? unitNumberOf(title) : undefined
-    return (number && volumeOfNumber(store, number)) || store.findAuthorVolume()
+    const own = store.findAuthorVolume()
+    const number = unitNumberOf(title)
+    if (!number) return own
+    function hasRoom(volume?: OutlineVolume): boolean {
+      const numbers = volume ? numbersOf(volume, units) : []
+      return !numbers.includes(number!) && Math.max(...numbers) >= number! - 1
+    }
+    const book = { chapters, outlineItems, outlineVolumes }
+    const found = isCounted ? volumeOfNumber(book, number) : [own, ...outlineVolumes].find(hasRoom)
+    return store.outlineVolumes.find(({ id }) => id === found?.id) ?? own
   }
 }
 
@@ -326,8 +343,8 @@ const outline: Category = {
     const titled = matchVolume ? targets.filter((target) => findOutlineByTitle([target], title)) : []
     return titled.length === 1 ? titled : []
   },
-  placer(store) {
-    const volumeOf = newVolumeFinder(store)
+  placer(store, titles) {
+    const volumeOf = newVolumeFinder(store, titles)
     return (texts) => {
       const volume = texts.volume ? undefined : volumeOf(texts.title)
       return volume ? { ...texts, volume: volumeLabel(store, volume) } : texts

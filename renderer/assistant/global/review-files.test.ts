@@ -281,6 +281,9 @@ test('a new episode goes into the group that its title promises it to, though th
   // The first group has one more by now.
   store.createOutlineItem({ title: '第4集：夜宴', volumeId: '第1-3集' })
   expect([4, 5].map((number) => volumeOfNumber(store, number)?.id)).toEqual(['第1-3集', '第4-6集'])
+  // The number with which the next group begins ends the one before it, as by hand.
+  store.createOutlineItem({ title: '第7集：出海', volumeId: '第7-9集' })
+  expect([7, 8].map((number) => volumeOfNumber(store, number)?.id)).toEqual(['第4-6集', '第7-9集'])
   await settle()
 })
 
@@ -330,7 +333,11 @@ test('what a request said beside a plan is no part of it, and no change that som
   const id = store.createOutlineItem({ title: '第1章：渡口', summary: '林晚捞起一盏河灯。' })
   const aside = '（正文中是“第2章：河灯”）（原计划，正文可能已改）'
   const told = { outlineItems: [{ id, title: '第1章：渡口', summary: `${aside}林晚捞起一盏河灯。` }] }
-  const update = { matchTitle: '第1章：渡口', reason: '改名', summary: `${aside}林夜捞起一盏河灯。` }
+  const update = {
+    matchTitle: '第1章：渡口',
+    reason: '改名',
+    summary: `${aside}林夜捞起一盏河灯。（正文结尾：灯灭了（熄）。）`,
+  }
   const draft = withOrigin({ outlineUpdates: [update] }, 'r1', told)
   const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(draft)!, {})
   expect(files[0]?.replaced).toEqual([])
@@ -521,9 +528,10 @@ test.each([
 ] as const)(
   'a unit that is inserted gets its number, and those behind it move, also in the next volume: %s%s, %s',
   async (projectKind, unit, chosen) => {
-    const outlineVolumes = ['夜航', '归航'].map((title) => aVolume({ id: title, title }))
+    const ranges = ['第21-22集', '第23-30集']
+    const outlineVolumes = ranges.map((title) => aVolume({ id: title, title }))
     const outlineItems = [21, 22, 23].map((number) => {
-      const volumeId = number < 23 ? '夜航' : '归航'
+      const volumeId = ranges[number < 23 ? 0 : 1]
       const texts = { title: `第${number}${unit}：甲${number}`, summary: `甲${number}的剧情` }
       return anOutlineItem({ id: `i${number}`, volumeId, ...texts })
     })
@@ -548,11 +556,50 @@ test.each([
       [`第23${unit}：甲22`, '甲22的剧情'],
       [`第24${unit}：甲23`, '甲23的剧情'],
     ])
+    expect(store.outlineVolumes.map(({ title }) => title)).toEqual(
+      projectKind === 'novel' ? ranges : ['第21-23集', '第24-30集'],
+    )
     const left = withoutFiles(proposal, written, needed)
     if (chosen === 'all') return expect(left).toBeNull()
     expect(left?.outlineUpdates).toEqual([{ matchTitle: `第24${unit}：甲23`, reason: '顺延', conflict: '新冲突' }])
     writeBack(store, buildReviewFiles(store, left, {}), {})
     expect(store.outlineItems.map(({ conflict }) => conflict === '新冲突')).toEqual([false, false, false, true])
+  },
+)
+
+test.each([
+  ['novel', ['夜航', '归航'], ['第4章：丁', '第5章：戊'], ['第6章：丁', '第7章：戊']],
+  ['short-drama', ['第1-3集', '第4-5集'], ['第4集：丁', '第5集：戊'], ['第6集：丁', '第7集：戊']],
+  // Each volume begins with a first chapter of its own, and the author writes in the second.
+  ['novel', ['夜航', '归航'], ['第1章：丁', '第2章：戊'], ['第1章：丁', '第2章：戊']],
+] as const)(
+  'of two new plots in one request, the second ends the volume, whatever moves: %s %j %j',
+  async (projectKind, volumes, later, moved) => {
+    const unit = projectKind === 'novel' ? '章' : '集'
+    const titled = (names: string) => [...names].map((name, at) => `第${at + 1}${unit}：${name}`)
+    const [former, now] = [titled('甲乙丙'), titled('甲新乙丙末')]
+    const outlineVolumes = volumes.map((title, at) => aVolume({ id: `v${at}`, title }))
+    const outlineItems = [former, later].flatMap((titles, at) =>
+      titles.map((title) => anOutlineItem({ id: title, volumeId: `v${at}`, title })),
+    )
+    const chapters = outlineItems.map((item) => aChapter({ ...item, outlineItemId: item.id, content: '<p>雨。</p>' }))
+    const projects = [aProject({ projectKind })]
+    const { store } = await startStore(aPayload({ outlineVolumes, outlineItems, chapters }, { projects }))
+    store.selectChapter(later[1])
+    const update = (matchTitle: string, title: string) => ({ matchTitle, title, reason: '顺延' })
+    const outlineUpdates = [
+      update(former[1]!, now[2]!),
+      update(former[2]!, now[3]!),
+      ...later.map((title, at) => update(title, moved[at]!)),
+    ].filter(({ matchTitle, title }) => matchTitle !== title)
+    const outlineCreates = [now[4]!, now[1]!].map((title) => ({ title, summary: '插进来的' }))
+    const proposal = normalizeGlobalAssistantProposal({ outlineCreates, outlineUpdates })
+    writeBack(store, buildReviewFiles(store, proposal, {}), {})
+    expect(store.outlineItems.map(({ volumeId, title }) => volumeId + title)).toEqual([
+      ...now.map((title) => `v0${title}`),
+      ...moved.map((title) => `v1${title}`),
+    ])
+    await settle()
   },
 )
 

@@ -209,11 +209,15 @@ function toFile(
   }
 }
 
-/** What the proposal itself numbers anew: its old number is free for something new. */
-function renumberedIds(proposal: GlobalAssistantProposal, category: Category, targets: Target[]): Set<string> {
+/** By id, the new titles of what the proposal itself numbers anew: its old number is free for something new. */
+function renumberedTitles(proposal: GlobalAssistantProposal, category: Category, targets: Target[]) {
   const updates = PROPOSAL_LISTS.filter((list) => list.category === category && list.does === 'update')
   const texts = updates.flatMap(({ key }) => proposal[key].map((item) => textsOf(item))).filter(isNumberedAnew)
-  return new Set(texts.flatMap((given) => category.find(targets, given.matchTitle ?? '', given).map(({ id }) => id)))
+  return new Map(
+    texts.flatMap((given) =>
+      category.find(targets, given.matchTitle ?? '', given).map(({ id }) => [id, given.title ?? ''] as const),
+    ),
+  )
 }
 
 /**
@@ -247,9 +251,9 @@ export function buildReviewFiles(
     const items = proposal[list.key]
     if (items.length === 0) return []
     const all = list.category.targets(store)
-    const renumbered = list.does === 'upsert' ? renumberedIds(proposal, list.category, all) : new Set()
+    const renumbered = list.does === 'upsert' ? renumberedTitles(proposal, list.category, all) : new Map()
     const targets = all.filter(({ id }) => !renumbered.has(id))
-    const place = list.does === 'upsert' ? list.category.placer?.(store) : undefined
+    const place = list.does === 'upsert' ? list.category.placer?.(store, renumbered) : undefined
     return items.map((item, position) => toFile({ store, list, targets, place, bindings }, item, position))
   })
   return uniqueBy(files, ({ id }) => id)
@@ -313,7 +317,8 @@ interface Write {
 
 /** New items come to stand in the order of the files. */
 function writeCategory(store: AppStore, category: Category, writes: readonly Write[]): void {
-  // Whoever makes room by hand begins at the end, and whoever closes a gap in front: no two ever have one number.
+  // Whoever makes room by hand begins at the end, and whoever closes a gap in front: no two ever have one number, or groups such
+  // as 第11-20集 could not go on telling theirs.
   const turnOf = ({ file, texts: { title = '' } }: Write) =>
     (unitNumberOf(title) ?? 0) * (hasLowerNumber(title, file.target?.title ?? '') ? -1 : 1)
   for (const { file, texts } of highestFirst(writes, turnOf)) {

@@ -28,6 +28,27 @@ it('offers to delete a plot with the last chapter that tells it', async () => {
   expect([offers('c2'), offers('c1', 'c2'), offers('c3')]).toEqual([false, true, false])
 })
 
+it('writes no plot again whose chapter was joined with another one, but that of one that was deleted with its text', async () => {
+  const names = ['葬礼', '遗嘱', '验尸', '对质']
+  const items = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
+  const textOf = (name: string) => `<p>${`${name}那天雾没有散。`.repeat(30)}</p>`
+  const chapters = items
+    .slice(0, 3)
+    .map(({ id, title }) => aChapter({ id, title, outlineItemId: id, content: textOf(id) }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems: items }))
+  function nextWithout(id: string) {
+    const told = afterDeletion(store, [id])
+    store.deleteChapter(id)
+    store.createChapter()
+    return [told.includes('已经并进别的章节'), store.selectedChapter?.title]
+  }
+  await store.ensureChapterBodiesLoaded(['遗嘱', '验尸'])
+  store.updateChapterContent(textOf('遗嘱') + textOf('验尸'), '遗嘱')
+  expect(nextWithout('验尸')).toEqual([true, '第3章：对质'])
+  store.updateChapterContent(textOf('对质'))
+  expect(nextWithout(store.selectedChapterId)).toEqual([false, '第3章：对质'])
+})
+
 it('has an empty field for a chapter that nobody has summed up, and saves no blank', async () => {
   const { store } = await startStore(aPayload({ chapters: [aChapter()] }))
   const [standIn, form] = [store.chapters[0]!.summary, readChapterInfo(store, store.chapters[0]!)]
@@ -92,6 +113,33 @@ it('gives a blank chapter the name of its new item, and never one that its autho
   for (const chapter of store.chapters) tellItem(store, chapter, 'o2')
   expect(store.chapters.map(({ title }) => title)).toEqual(['另一节点', '第8章：夜宴', '第9章：开篇'])
   expect(store.chapters.every(({ outlineItemId }) => outlineItemId === 'o2')).toBe(true)
+})
+
+const NAMES = ['葬礼', '遗嘱', '验尸', '对质', '出海']
+const plan = NAMES.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}`, summary: name }))
+
+it.each(['初稿', '章节信息'])('takes a new chapter to an earlier plot that it gets in %s', async (door) => {
+  const written = [0, 1, 3].map((at) => aChapter({ ...plan[at], outlineItemId: NAMES[at], content: '<p>雨</p>' }))
+  const start = async () => (await startStore(aPayload({ chapters: written, outlineItems: plan }))).store
+  const planned = await start()
+  planned.createChapterFromOutlineItem(plan[2]!)
+  const store = await start()
+  const id = store.createChapter()
+  const chapterOf = (chapterId: string) => store.chapters.find((chapter) => chapter.id === chapterId)!
+  function tell(itemId: string, chapterId = id) {
+    if (door === '初稿') return tellItem(store, chapterOf(chapterId), itemId)
+    const form = readChapterInfo(store, chapterOf(chapterId))
+    for (const chosen of ['出海', '', itemId]) bindOutlineItem(store, chapterOf(chapterId), form, chosen)
+    saveChapterInfo(store, chapterId, form)
+  }
+  const told = ({ chapters }: typeof store) => chapters.map(({ title, outlineItemId }) => title + outlineItemId)
+  tell('验尸')
+  expect(told(store)).toEqual(told(planned))
+  // What is written or was moved by hand stays where its author has put it.
+  store.repositionChapter(id, 'first')
+  tell('出海')
+  tell('葬礼', '对质')
+  expect(store.chapters.map((chapter) => chapter.outlineItemId)).toEqual(['出海', '葬礼', '遗嘱', '葬礼'])
 })
 
 it('counts a blank chapter that tells one of ten planned together', async () => {

@@ -1,5 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import { bookOf } from '@shared/chapters/book'
+import { placedByPlan } from '@shared/chapters/outline-place'
 import { nextChapterOf } from '@shared/chapters/outline-sync'
 import { withTie } from '@shared/chapters/plan-links'
 import { ownNameOf } from '@shared/chapters/reimport'
@@ -57,24 +58,56 @@ export function outlineBindingOptions(store: AppStore, { id, volumeId, outlineIt
 export const isNamedAs = (chapter: ChapterRecord, item: OutlineItem) =>
   (ownNameOf(chapter) || chapter.title) === (ownNameOf(item) || item.title)
 
-/** The chapter as it tells another item. A blank one that nobody has named otherwise takes the name of that. */
+/**
+ * The chapters in their new order, if this one moves by telling another plot: a blank one of a novel goes along to that, unless
+ * its author has moved it by hand.
+ */
+export function movedToPlot(store: AppStore, told: ChapterRecord): ChapterRecord[] | undefined {
+  const { chapters, currentProject } = store
+  const held = chapters.find(({ id }) => id === told.id)
+  const isBlank = currentProject?.projectKind === 'novel' && store.getChapterWordCount(told.id) === 0
+  if (!isBlank || !held || !told.outlineItemId || told.outlineItemId === held.outlineItemId) return undefined
+  const isAsNow = (others: ChapterRecord[]) => others.every(({ id }, at) => id === chapters[at]?.id)
+  if (held.volumeId === told.volumeId && !isAsNow(placedByPlan(store, held))) return undefined
+  const placed = placedByPlan(store, told)
+  return isAsNow(placed) ? undefined : placed
+}
+
+/** A chapter that goes along with its plot is moved once it tells that. */
+function updateTold(store: AppStore, chapter: ChapterRecord, changes: Partial<ChapterRecord>): void {
+  const place = movedToPlot(store, { ...chapter, ...changes })?.findIndex(({ id }) => id === chapter.id) ?? -1
+  store.updateChapter(chapter.id, changes)
+  if (place >= 0) store.moveChapter(chapter.id, store.chapters[place]!.id)
+}
+
+/**
+ * The chapter as it tells another item. A blank one that nobody has named otherwise takes the name of that, with its number
+ * where it goes along.
+ */
 export function tellingItem(store: AppStore, chapter: ChapterRecord, outlineItemId: string): ChapterRecord {
   const [former, next] = [chapter, { outlineItemId }].map(bookOf(store).itemOf)
+  const told = withTie(store, chapter, outlineItemId)
   const isFree = (former && isNamedAs(chapter, former)) || !ownNameOf(chapter)
-  const source = isFree && store.getChapterWordCount(chapter.id) === 0 && next && nextChapterOf(next, store.chapters)
-  const title = source ? withNumber(source.title, numberOf(chapter) ?? numberOf(source) ?? 0) : chapter.title
-  return { ...withTie(store, chapter, outlineItemId), title }
+  if (!isFree || !next || next === former || store.getChapterWordCount(chapter.id) > 0) return told
+  const { outlineItems, chapters } = store
+  const others = chapters.filter(({ id }) => id !== chapter.id)
+  const { title } = nextChapterOf(bookOf({ outlineItems, chapters: others }).presentItem(next.id) ?? next, others)
+  const number = !movedToPlot(store, told) && numberOf(chapter)
+  return { ...told, title: number ? withNumber(title, number) : title }
 }
 
 /** At once, without the form. */
 export function tellItem(store: AppStore, chapter: ChapterRecord, itemId: string): void {
   const { outlineItemId, title } = tellingItem(store, chapter, itemId)
-  store.updateChapter(chapter.id, { outlineItemId, title })
+  updateTold(store, chapter, { outlineItemId, title })
   void store.followTitle(chapter.id, chapter.title)
 }
 
-/** The field shows what the chapter will tell. What the author has written there is never replaced. */
+/** The fields show what the chapter will tell. What the author has written there is never replaced. */
 export function bindOutlineItem(store: AppStore, chapter: ChapterRecord, form: ChapterInfoForm, itemId: string): void {
+  const placed = { ...chapter, volumeId: form.volumeId }
+  if (form.title === tellingItem(store, placed, form.outlineItemId).title)
+    form.title = tellingItem(store, placed, itemId).title
   form.outlineItemId = itemId
   if (!form.summaryTyped) form.summary = readChapterInfo(store, withTie(store, chapter, itemId)).summary
 }
@@ -108,7 +141,7 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
   // The field may show the item's summary, which is no reason to put it over the chapter's.
   const isNewSummary = summaryTyped && summary !== readChapterInfo(store, held).summary
-  store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
+  updateTold(store, held, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
   void store.followTitle(chapterId, held.title)
   if (!isBoundAnew) store.tellNamesake(chapterId, held.title)
   if (isNewSummary) void noteSourceOfSummary(store, chapterId, summary.trim())

@@ -24,6 +24,8 @@ export interface DraftConfig {
   generationMode: 'single' | 'range'
   rangeStartEpisode?: number
   rangeEndEpisode?: number
+  /** Those of a range that is tried again: their numbers may have changed. */
+  episodeIds?: readonly string[]
   /** Each episode of the range is written to its own length, not to `targetWordCount`. */
   hasOwnLengths?: boolean
   enableQualityCheck: boolean

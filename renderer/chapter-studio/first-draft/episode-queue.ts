@@ -27,7 +27,7 @@ export function buildEpisodeRangeQueue(store: AppStore, projectId: string, confi
   const { chapters = [], outlineItems = [] } = store.projectWorkspaces[projectId] ?? {}
   const wordCounts = store.getChapterWordCounts(projectId)
   const blank = numberEpisodes(chapters)
-    .filter(({ number }) => number >= start && number <= end)
+    .filter(({ chapter, number }) => config.episodeIds?.includes(chapter.id) ?? (number >= start && number <= end))
     .filter(({ chapter }) => wordCounts.get(chapter.id) === 0)
     .map(({ chapter }) => chapter)
   const { summaryOf } = bookOf({ chapters, outlineItems })

@@ -423,6 +423,16 @@ test('a batch goes on behind a doubtful episode that its author has taken', asyn
   expect(book.requests.map(({ context }) => context.chapterId)).toEqual(['c1', 'c2', 'c3'])
 })
 
+test('a batch that is tried again writes the episodes that were ordered, whatever their numbers are by then', async () => {
+  const episodes = [1, 2, 3].map((n) => ({ title: `第${n}集` }))
+  const book = await openBook('short-drama', episodes, [done('请提供本集的集纲。'), done('二'), done('三')])
+  await expect(book.start('c1', { ...RANGE, rangeEndEpisode: 2 })).rejects.toThrow('没有写入正文')
+  book.store.deleteChapters(['c1'])
+  for (const [at, id] of ['c2', 'c3'].entries()) book.store.updateChapter(id, { title: `第${at + 1}集` })
+  await book.draft.retry()
+  expect(book.requests.map(({ context }) => context.chapterId)).toEqual(['c1', 'c2'])
+})
+
 test('a draft that broke off is begun again from its memo, which holds for what its author has asked', async () => {
   const replies = [MEMO, BUSY, BUSY, MEMO, done('第一稿。')]
   const { draft, requests, start, stored } = await openBook('novel', [{}], replies)

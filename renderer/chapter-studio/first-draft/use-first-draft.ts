@@ -77,8 +77,10 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     return project && chapter ? { ...config, targetWordCount: ownLengthOf(project, chapter) } : config
   }
 
-  async function startBatch(projectId: string, config: DraftConfig): Promise<void> {
+  async function startBatch(target: DraftTarget, config: DraftConfig): Promise<void> {
+    const { projectId } = target
     const { queue, unplanned } = buildEpisodeRangeQueue(store, projectId, config)
+    lastStart = [target, { ...config, episodeIds: [...queue, ...unplanned].map(({ id }) => id) }]
     if (!config.hasOwnLengths) for (const { id } of queue) keepTypedLength(store, id, config.targetWordCount)
     const task = {
       key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
@@ -117,7 +119,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     try {
       const isRange = target.isShortDrama && config.generationMode === 'range'
       store.flushEditorContent()
-      await (isRange ? startBatch(target.projectId, config) : startSingle(target, config))
+      await (isRange ? startBatch(target, config) : startSingle(target, config))
     } finally {
       clearInterval(clock)
       isBusy.value = false

@@ -541,6 +541,8 @@ test('an episode that was written in its chapter is not ordered again, and the n
   const { id } = store.chapters.find(({ outlineItemId }) => outlineItemId === slot(1)!.outlineItemId)!
   store.updateChapterContent('<p>她自己写的一集</p>', id)
   expect(scriptProgress(asInProject(store, slot(1)!)).fill).toBe('full')
+  // Nor is its outline, of which a plot was taken away.
+  put(1, { dirty: true })
   await scripts.generateSelectedEpisodeRange(1, 2)
   expect(asked.map(([, number]) => number)).toEqual([2])
   await scripts.generateEpisodeScript(1, '短一点')
@@ -627,6 +629,19 @@ test.each([
     isOwn ? [title, '第4集：甲3', '第5集：甲4'] : [title, '第4集：甲4'],
   )
   expect([store.chapters[2]?.content, slot(3)?.chapterId === own]).toEqual([text, !isOwn])
+})
+
+test("an author's own epilogue stays behind the episodes that are still to be planned", async () => {
+  const { store, studio, put, sync, outlines, asked } = await openBoard()
+  for (const number of [1, 2])
+    put(number, { draft: aDraft({ title: `第${number}集：甲${number}`, summary: '过江。' }) })
+  sync([1, 2])
+  store.createOutlineItem({ title: '尾声', summary: '多年以后。' })
+  await outlines.generateOutlineRange({ start: 1, end: 20 })
+  expect(asked.flatMap(([, numbers]) => numbers)).toEqual(Array.from({ length: 17 }, (_, at) => at + 3))
+  sync([3])
+  expect(store.outlineItems.map(({ title }) => title).slice(2)).toEqual(['第3集：渡口', '第4集：尾声'])
+  expect(studio.board?.episodes.at(-1)?.draft?.summary).toBe('多年以后。')
 })
 
 test.each([
@@ -732,12 +747,15 @@ test('a script of other material is refused; confirming an earlier one drops the
 test('a script goes into the project with the names that its people have by then', async () => {
   const { store, put, write, slot } = await openBoard()
   const lead = store.createCharacter({ name: '沈青梧' })
+  const other = store.createCharacter({ name: '陆长安' })
   store.createPropItem({ name: '素灯', aliases: ['旧灯'] })
-  put(1, { draft: aDraft(), scriptDraft: aScript({ screenplay: '沈青梧（停步）：谁？\n阿满：青梧姐，旧灯。' }) })
+  const screenplay = '沈青梧（停步）：谁？\n阿满：青梧姐，旧灯。\n陆长安：长安城到了。'
+  put(1, { draft: aDraft(), scriptDraft: aScript({ screenplay }) })
   store.updateCharacter(lead, { name: '沈昭宁' })
+  store.updateCharacter(other, { name: '陆远舟' })
   await write(1)
   const text = store.chapters.find(({ id }) => id === slot(1)?.chapterId)?.content
-  expect(text).toBe('<p>沈昭宁（停步）：谁？</p><p>阿满：昭宁姐，旧灯。</p>')
+  expect(text).toBe('<p>沈昭宁（停步）：谁？</p><p>阿满：昭宁姐，旧灯。</p><p>陆远舟：长安城到了。</p>')
 })
 
 test('a text that arrives while the old one is put aside is not written over', async () => {

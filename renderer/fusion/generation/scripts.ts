@@ -144,7 +144,7 @@ export function createScriptGeneration(
     const { group, start, end } = part
     let outlineFailure: unknown
     run.takeOver()
-    const missing = run.scriptsWanted(start, end, true).filter(lacksOutline)
+    const missing = run.scriptsWanted(start, end, options.isRewrite).filter(lacksOutline)
     const numbers = missing.map(({ episodeNumber }) => episodeNumber).sort((a, b) => a - b)
     run.mark({ scripts: { groupId: group.id } })
     if (missing.length > 0) {

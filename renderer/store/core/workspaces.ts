@@ -1,5 +1,10 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { type ChapterContext, syncOutlineItemsToChapters, withStarterOfPlan } from '@shared/chapters/outline-sync'
+import {
+  type ChapterContext,
+  syncOutlineItemsToChapters,
+  withStarterOfPlan,
+  withValuesOfItems,
+} from '@shared/chapters/outline-sync'
 import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder } from '@shared/outline/items'
@@ -75,8 +80,10 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
 
   /** After a change of the plan. Of a novel only the blank first chapter is tied to it by itself. */
   function withChaptersOfPlan(projectId: string, workspace: ProjectWorkspace, items = workspace.outlineItems) {
-    if (getProjectKind(projectId) === 'novel') return withStarterOfPlan(workspace, getChapterContext(projectId))
     const held = getProjectWorkspace(projectId)
+    const context = getChapterContext(projectId)
+    if (context.projectKind === 'novel')
+      return withStarterOfPlan(withValuesOfItems(workspace, held.outlineItems, context), context)
     return withEpisodesOf(projectId, withLinks(projectId, held, workspace, true), items, held.outlineItems)
   }
 

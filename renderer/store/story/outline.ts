@@ -2,7 +2,7 @@ import { bookOf } from '@shared/chapters/book'
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
 import { retitled } from '@shared/chapters/heading'
 import { followItems } from '@shared/chapters/outline-place'
-import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
+import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
 import { haveTwoNames } from '@shared/chapters/plan-links'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { withNotesOfPlan } from '@shared/outline/expansion-notes'
@@ -112,11 +112,7 @@ export function createOutlineItems(
     const set = () =>
       changeProject(projectId, (held) => {
         const present = titles ? { ...held, chapters: withTitles(held.chapters, titles) } : held
-        const followed = followItems(present, items, { kind, movedId })
-        const chapters =
-          kind === 'novel'
-            ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
-            : followed
+        const chapters = followItems(present, items, { kind, movedId })
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
         const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }

@@ -216,6 +216,26 @@ it('tells the plan as it was written, in chapters as long as the others, and whe
     expect(outlineItems?.map(({ summary }) => summary)).toEqual(plan.map(({ summary }) => summary))
 })
 
+it('tells whoever plans a drama how each script ends that may have left its plot', async () => {
+  const [told, left, blank] = ['王虎逃走了。', '王虎死了。', '王虎回来了。']
+  const scripts = [{ summary: told, summarySource: sourceMarkOf('他逃了。') }, {}, { content: '' }]
+  const chapters = scripts.map((script, at) =>
+    aChapter({ id: `c${at}`, title: `第${at + 1}集`, outlineItemId: `o${at}`, content: '<p>他逃了。</p>', ...script }),
+  )
+  const outlineItems = [told, left, blank].map((summary, at) =>
+    anOutlineItem({ id: `o${at}`, title: `第${at + 1}集`, summary }),
+  )
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }, { projects }))
+  const plan = [told, `（原计划，正文可能已改）${left}（正文结尾：他逃了。）`, blank].map((summary) => ({ summary }))
+  for (const { context } of [
+    await buildBatchRequest(store, store.outlineVolumes[0]!),
+    await buildItemRequest(store, store.outlineVolumes[0]!),
+    await buildItemEnhanceRequest(store, store.outlineItems[2]!, 'o2'),
+  ])
+    expect(context.currentVolumeOutlineItems).toMatchObject(plan)
+})
+
 it('tells an audit of the whole book what holds at its end, and not where its author is', async () => {
   const outlineVolumes = ['还在牢里。', '出狱一年。'].map((content, at) =>
     aVolume({

@@ -80,7 +80,7 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'story-opening': WHOLE_BOOK,
   'story-opening-stage': NEW_BOOK,
   'story-opening-finalize': NEW_BOOK,
-  'short-drama-opening': WHOLE_BOOK,
+  'short-drama-opening': { looks: WHOLE_BOOK.looks },
   'short-drama-opening-stage': NEW_BOOK,
   'short-drama-opening-finalize': NEW_BOOK,
   'spiral-seed': NEW_BOOK,
