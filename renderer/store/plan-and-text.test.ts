@@ -308,8 +308,10 @@ test('a plan that comes behind its episodes tells them, and what they told other
   expect(store.chapterVersions.map(({ chapterId }) => chapterId).toSorted()).toEqual(['c1', 'c3', 'c5'])
 
   const kept = store.chapterVersions.find(({ chapterId }) => chapterId === 'c1')!
+  const present = { title: '第1集：无人送葬', status: 'done' } as const
+  store.updateChapter('c1', present)
   expect(await store.restoreChapterVersion(kept.id, 'p1', true)).toEqual({ success: true })
-  expect(store.chapters[0]).toMatchObject({ ...own, content: TEXT })
+  expect(store.chapters[0]).toMatchObject({ ...own, ...present, content: TEXT })
 })
 
 test('the new episodes of a file are as long as the others', async () => {

@@ -162,11 +162,11 @@ export function createChapterVersions(
       if (hasNoText && !mayTellPlot) return { success: false, error: '该版本没有正文，不能用它清空已有正文。' }
 
       keepChapter(core, projectId, chapter, known)
-      const { status, wordTarget, summarySource } = version
-      const title = titleInVersion(version, chapter)
-      const summary = isStandIn(version.summary) ? chapter.summary : version.summary
-      const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const text = hasNoText ? chapter : version
+      const { status, wordTarget } = text
+      const title = titleInVersion(text, chapter)
+      const { summary, summarySource } = isStandIn(version.summary) ? chapter : version
+      const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const content = carryHeading(text.content, text.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, summarySource, status, wordTarget, content }, { projectId })
       void followTitle(chapter.id, chapter.title)

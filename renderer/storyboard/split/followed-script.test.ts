@@ -241,6 +241,23 @@ test('of a scene that was cut nothing is ordered, its segment can be taken out, 
   expect(videos().map(({ prompt }) => prompt)).toEqual(before)
 })
 
+test('a segment that is made anew stands between those that are left', async () => {
+  const script = scriptOf(SPEECHES.with(1, '别走！')).split('\n').toSpliced(4, 2).join('\n')
+  const drama = await startDrama(SPEECHES, SPEECHES, said(aSegment(2), ['', '别走！']), aSegment(4, '，跑着'))
+  const { store, requests } = drama
+  store.updateChapter('p1-c1', { content: script })
+  const repair = async (repairSegmentVideo: number) => {
+    const softCheckDocument = store.chapterParallelDocuments[0]!
+    await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { softCheckDocument, repairSegmentVideo })
+    await waitFor(() => expect(store.chapterParallelDocuments[0]).not.toBe(softCheckDocument))
+  }
+  await repair(2)
+  expect(requests[0]?.scriptSplitSegmentNextHead).toContain('第4扇铁门')
+  removeSegment(store, store.chapterParallelDocuments[0]!, script, 3)
+  await repair(4)
+  expect(requests[1]?.scriptSplitFocusedPreviousTail).toContain('身后的脚步')
+})
+
 test('a line between two segments is told by one of them, and a repair that breaks a rule is paid for once', async () => {
   const script = SPEECHES.map((text) => `林晚：${text}`).join('\n')
   const drama = await startDrama(
