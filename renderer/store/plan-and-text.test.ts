@@ -205,6 +205,16 @@ test('behind a plot that was brought forward, the others follow once one of them
   ])
 })
 
+test('the next chapter stands before an epilogue that was written first', async () => {
+  const store = await aBook('novel', 2)
+  const last = store.createOutlineItem({ title: '尾声：归航', volumeId: 'v1' })
+  store.updateChapter(store.createChapterFromOutlineItem(store.outlineItems.find(({ id }) => id === last)!), {
+    content: TEXT,
+  })
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(1))).toEqual(['第2章：遗嘱 i2', '第3章：验尸 i3', `尾声：归航 ${last}`])
+})
+
 test('a chapter of its author’s own at the end leaves the plot to the one behind it', async () => {
   const store = await aBook('novel', 4)
   store.updateChapter('c4', { title: '第4章：夜宴', outlineItemId: '' })

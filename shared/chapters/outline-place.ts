@@ -5,6 +5,7 @@ import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/n
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { isGivenBack } from '@shared/text/title-marks'
+import { isClosingUnit } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type Book, bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
@@ -30,7 +31,8 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
   const own = chaptersOfBook(book.chapters.filter(ofVolume(volumeId)))
   const { itemOf, tellersOf } = bookOf({ ...book, outlineItems: items })
-  const told = itemOf(own.findLast(itemOf))
+  // An epilogue may be written first.
+  const told = itemOf(own.findLast((chapter) => itemOf(chapter) && !isClosingUnit(chapter.title)))
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
   const isWaiting = !told && own.length > 0 && unitNumberOf(items[0]?.title ?? '')
