@@ -205,6 +205,31 @@ test('behind a plot that was brought forward, the others follow once one of them
   ])
 })
 
+test.each(['by hand', 'by the assistant'])(
+  'a blank chapter goes along with its plot that is moved %s, and no written one',
+  async (by) => {
+    const store = await aBook('novel', 2)
+    for (const _ of ['验尸', '对质']) store.createChapter('v1')
+    if (by === 'by hand') {
+      store.moveOutlineItem('i4', 'i3')
+      store.moveOutlineItem('i2', 'i1')
+    } else {
+      const update = (matchTitle: string, title: string) => ({ matchTitle, title, reason: '对调' })
+      const outlineUpdates = [
+        ...[update('第3章：验尸', '第4章：验尸'), update('第4章：对质', '第3章：对质')],
+        ...[update('第1章：葬礼', '第2章：葬礼'), update('第2章：遗嘱', '第1章：遗嘱')],
+      ]
+      writeBack(
+        store,
+        buildReviewFiles(store, { summary: '', ...createEmptySettingProposalDraft(), outlineUpdates }, {}),
+        {},
+      )
+    }
+    expect(store.outlineItems.map(({ id }) => id)).toEqual(['i2', 'i1', 'i4', 'i3', 'i5'])
+    expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['i1', 'i2', 'i4', 'i3'])
+  },
+)
+
 test('the next chapter stands before an epilogue that was written first', async () => {
   const store = await aBook('novel', 2)
   const last = store.createOutlineItem({ title: '尾声：归航', volumeId: 'v1' })
