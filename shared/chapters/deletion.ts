@@ -45,6 +45,8 @@ function detachThread(thread: PlotThread, deletedIds: ReadonlySet<string>): Plot
 
 /** In characters. A shorter text may stand in another one by chance. */
 const LEAST_JOINED = 200
+/** Two scripts with the same cast have a quarter of their lines in common. */
+const JOINED_SHARE = 0.5
 
 /**
  * The plots that nobody tells without these chapters. `joined` are those whose texts stand in another one by now, as far as the
@@ -62,7 +64,7 @@ export function plotsWithout(
     // It may have been emptied before.
     const own = [chapter, ...chapterVersions.filter(({ chapterId }) => chapterId === chapter.id)]
     const text = own.map(textOf).find(Boolean) ?? ''
-    return text.length >= LEAST_JOINED && texts.some((other) => !isReplacedBy(text, other))
+    return text.length >= LEAST_JOINED && texts.some((other) => !isReplacedBy(text, other, JOINED_SHARE))
   }
   const left = outlineItems.filter(({ id }) => tellersOf(id).length > 0 && tellersOf(id).every(isGoing))
   return { left, joined: left.filter(({ id }) => tellersOf(id).every(isJoined)) }
