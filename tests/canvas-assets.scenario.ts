@@ -1,13 +1,14 @@
 // What the canvas gets of its project: its pictures, found by name or pinyin, and addresses for them.
 
 import { utimes } from 'node:fs/promises'
+import { join } from 'node:path'
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { toldStyle } from '@shared/storyboard/present-style'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { chooseStyle, storedFile, writePicture } from './harness/assets'
+import { chooseStyle, openRecord, storedFile, uploadImages, writePicture } from './harness/assets'
 import { canvasPage, openCanvas } from './harness/canvas'
 import { button, shown } from './harness/home'
 import { aCheckedStoryboard } from './harness/storyboard'
@@ -49,6 +50,18 @@ test('an episode brings its pictures to the canvas, which finds them by their in
   await expect.poll(() => entries.allInnerTexts()).toEqual(['林舟'])
   const width = () => entries.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)
   await expect.poll(width).toBeGreaterThan(0)
+
+  // A newer picture of somebody stands beside his former ones.
+  await page.evaluate(`location.hash = '#/projects/p1/workbench/characters'`)
+  await openRecord(page, '林舟')
+  await uploadImages(studio, [await writePicture(join(studio.filesDir, 'new.png'), 'navy')])
+  await canvas.getByRole('searchbox', { name: '搜索素材' }).fill('')
+  await expect
+    .poll(async () => {
+      await canvas.evaluate(`dispatchEvent(new Event('focus'))`)
+      return entries.allInnerTexts()
+    })
+    .toEqual(['林舟', '林舟', '马灯', '赵九'])
 
   // The models that the canvas offers are those of the cloud.
   await canvas.getByRole('button', { name: '添加图片' }).click()
