@@ -1,13 +1,14 @@
 // What the canvas gets of its project: its pictures, found by name or pinyin, and addresses for them.
 
 import { utimes } from 'node:fs/promises'
+import { join } from 'node:path'
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { toldStyle } from '@shared/storyboard/present-style'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { chooseStyle, storedFile, writePicture } from './harness/assets'
+import { chooseStyle, openRecord, storedFile, uploadImages, writePicture } from './harness/assets'
 import { canvasPage, openCanvas } from './harness/canvas'
 import { button, shown } from './harness/home'
 import { aCheckedStoryboard } from './harness/storyboard'
@@ -50,6 +51,18 @@ test('an episode brings its pictures to the canvas, which finds them by their in
   const width = () => entries.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)
   await expect.poll(width).toBeGreaterThan(0)
 
+  // A newer picture of somebody stands beside his former ones.
+  await page.evaluate(`location.hash = '#/projects/p1/workbench/characters'`)
+  await openRecord(page, '林舟')
+  await uploadImages(studio, [await writePicture(join(studio.filesDir, 'new.png'), 'navy')])
+  await canvas.getByRole('searchbox', { name: '搜索素材' }).fill('')
+  await expect
+    .poll(async () => {
+      await canvas.evaluate(`dispatchEvent(new Event('focus'))`)
+      return entries.allInnerTexts()
+    })
+    .toEqual(['林舟', '林舟', '马灯', '赵九'])
+
   // The models that the canvas offers are those of the cloud.
   await canvas.getByRole('button', { name: '添加图片' }).click()
   await canvas
@@ -62,25 +75,35 @@ test('once the style has changed, a clip says before it is paid for whose pictur
   const visualStyleProfile = createBuiltInVisualStyleProfile('female-3d')
   const visualStyle = toldStyle(visualStyleProfile)
   const storyboard = aCheckedStoryboard(SCRIPT, 2, { chapterId: 'c1', visualStyle, ...sourceFieldsOf(SCRIPT) })
-  const content = storyboard.content.replace('</h1>', `$&<h2>视觉与连续性锁定</h2><p>画风：${visualStyle}</p>`)
+  const content = storyboard.content
+    .replace('</h1>', `$&<h2>视觉与连续性锁定</h2><p>画风：${visualStyle}</p>`)
+    .replaceAll('林晚', '林晚和顾言')
+  // Its file is newer than any style, but was drawn from an old face.
+  const look = { id: 'cloak', name: '蓑衣', images: [OTHER], drawnFrom: FACE }
   const studio = await openStudio({
     workspace: aPayload(
       {
-        characters: [{ id: 'lin', name: '林晚', characterImages: [FACE] }],
+        characters: [
+          { id: 'lin', name: '林晚', characterImages: [FACE] },
+          { id: 'gu', name: '顾言', characterImages: [OTHER], appearanceVariants: [look] },
+        ],
         chapters: [aChapter({ title: '第1集：重逢', content: `<p>${SCRIPT}</p>` })],
         chapterParallelDocuments: [{ ...storyboard, content }],
         visualStyleProfile,
       },
       { projects: [aProject({ projectKind: 'short-drama' })] },
     ),
-    prepare: async (userDataDir) => utimes(await writePicture(storedFile(userDataDir, FACE), 'teal'), 0, 0),
+    async prepare(userDataDir) {
+      await utimes(await writePicture(storedFile(userDataDir, FACE), 'teal'), 0, 0)
+      await utimes(await writePicture(storedFile(userDataDir, OTHER), 'teal'), 2 ** 32, 2 ** 32)
+    },
   })
   const canvas = await openCanvas(studio)
   await button(studio.page, '注入画布').press('Enter')
   await canvas.getByText('视频 2 · 第2扇门').first().click()
   const prompt = canvas.getByRole('textbox', { name: '提示词' })
   await expect.poll(() => prompt.inputValue()).toContain('女频3D')
-  const notice = canvas.getByText('“林晚”的图片是换画风之前的')
+  const notice = canvas.getByText('“林晚”“顾言”的图片是照换画风之前的样子画的')
   expect(await notice.count()).toBe(0)
 
   await studio.page.evaluate(`location.hash = '#/projects/p1/workbench/props'`)

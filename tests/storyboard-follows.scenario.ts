@@ -141,7 +141,12 @@ test('a filmed scene that is cut out and pasted into another episode has its cli
   cloud.queueReply(SPLIT, boardOf(...script))
   await split('批量拆分完成：成功 1 集，跳过 1 集。')
   const before = clips()
-  const { canvas, cards, unmade } = await film(3, 5)
+  const { canvas, cards, unmade } = await film(3)
+  const release = cloud.videoTasks.hold()
+  const cardOf = (video: number) => cards.filter({ hasText: `视频 ${video} · ` })
+  await cardOf(5).locator('.open').click()
+  await canvas.getByRole('button', { name: '生成', exact: true }).click()
+  await expect.poll(() => cloud.videoTasks.billed).toBe(2)
   async function openBoard(episode: RegExp): Promise<void> {
     await page.getByRole('treeitem', { name: episode }).click()
     await readyToWrite(studio)
@@ -161,7 +166,9 @@ test('a filmed scene that is cut out and pasted into another episode has its cli
   await openBoard(/^第2集/)
   await canvas.getByText('这一集还没有卡片').waitFor()
   await button(page, '注入画布').press('Enter')
-  await shown(page, '1 个镜头在别的分集拍过，视频已经带过来，不用再生成')
+  await shown(page, '1 个镜头在别的分集拍过或正在拍，已经带过来，不用再生成')
+  await cardOf(1).getByText('正在生成').waitFor()
+  release()
   await expect.poll(unmade).toEqual(['视频 2 · 第6扇门'])
 
   // Another one follows, and this time the canvas has its cards already.
@@ -172,6 +179,19 @@ test('a filmed scene that is cut out and pasted into another episode has its cli
   expect(await cards.count()).toBe(4)
   await openBoard(/^第1集/)
   await expect.poll(unmade).toEqual([1, 2, 4, 6].map((video) => `视频 ${video} · 第${video}扇门`))
+  expect(cloud.videoTasks.billed).toBe(2)
+
+  // What is filmed in the former place later on is found before the new one orders it.
+  const generate = canvas.getByRole('button', { name: '生成', exact: true })
+  await cardOf(6).locator('.open').click()
+  await generate.click()
+  await expect.poll(unmade).toEqual([1, 2, 4].map((video) => `视频 ${video} · 第${video}扇门`))
+  await openBoard(/^第2集/)
+  await cardOf(2).locator('.open').click()
+  await generate.click()
+  await canvas.getByText('这个镜头刚刚有变化，还没有开始生成。').waitFor()
+  expect(await unmade()).toEqual(['视频 4 · 第4扇门'])
+  expect(cloud.videoTasks.billed).toBe(3)
   expect(studio.pageErrors).toEqual([])
 })
 
@@ -224,7 +244,7 @@ test('a filmed scene is paid for once, though its former episode was split anew,
   expect(clips('c2')).toEqual([...before.slice(0, 4), ...before.slice(6), ...before.slice(4, 6)])
 
   await button(page, '注入画布').press('Enter')
-  await shown(page, '3 个镜头在别的分集拍过，视频已经带过来，不用再生成')
+  await shown(page, '3 个镜头在别的分集拍过或正在拍，已经带过来，不用再生成')
   await expect.poll(unmade).toEqual([1, 2, 4, 6, 8].map((video) => expect.stringContaining(`视频 ${video} · `)))
   expect(studio.pageErrors).toEqual([])
 })

@@ -198,6 +198,50 @@ test('the clip of a scene that another episode has now is there as well, unless 
   expect(await bring()).toEqual([])
 })
 
+test('a clip in the making goes along with its scene and is ordered once, and its next take is on both boards', async () => {
+  let isFilmed = false
+  const outputs = () => [{ url: PLAYBACK, mimeType: 'video/mp4', localPersistenceStatus: 'succeeded' }]
+  const host = await startTestHost({
+    ...CATALOG,
+    // The scene has left the first episode.
+    '/api/v2/vq/storyboard-context': () => ({ json: { videos: [{ video: 1, prompt: '船靠岸。' }] } }),
+    '/api/v2/dreamina/multimodal2video': () => ({ json: { submitId: 'task-1' } }),
+    '/api/v2/dreamina/query_result': () => ({
+      json: isFilmed ? { status: 'success', outputs: outputs() } : { status: 'pending' },
+    }),
+  })
+  const orders = () => submissions(host.requests, '/api/v2/dreamina/multimodal2video')
+  const first = await host.start()
+  const { id } = await first.generate({ kind: 'video', segment: { documentId: 'd1', video: 1 } })
+  await waitFor(() => expect(orders()).toHaveLength(1))
+
+  const scope = { ...SCOPE, chapterId: 'chapter-2' }
+  await first.open({ scope, chapterTitle: '第二集' })
+  const storyboard = { videos: [{ video: 1, prompt: '林舟推门' }] }
+  const save = (cards: CanvasCard[]) => first.send('/api/vq/boards/chapter-2', { ...EMPTY_BOARD, cards }, 'PUT')
+  const bring = async (...busy: string[]) =>
+    (await first.send('/api/vq/moved-clips', { ...scope, documentId: 'd2', storyboard, busy })).body as CanvasCard[]
+  // It came when the other episode still had the scene, too.
+  const copy = newCard('video', { prompt: '林舟推门', isUntouched: true, segment: { documentId: 'd2', video: 1 } })
+  await save([copy])
+  expect(await bring()).toEqual([])
+  const moved = await bring(copy.id)
+  expect(moved).toMatchObject([{ id, segment: { documentId: 'd2' } }])
+  await save(moved)
+  expect(await bring(id)).toEqual([])
+  await first.send('/api/vq/tasks', { scope, nodeId: id })
+  await first.stop()
+
+  const second = await host.start({ scope })
+  isFilmed = true
+  await waitFor(async () => expect((await second.outputOf(id)).results).toHaveLength(1))
+  expect(orders()).toHaveLength(1)
+  await second.send('/api/vq/tasks', { scope, nodeId: id })
+  await waitFor(async () => expect((await second.outputOf(id)).results).toHaveLength(2))
+  await second.open()
+  expect((await second.outputOf(id)).results).toHaveLength(2)
+})
+
 test('an image whose answer was cut off is found again, also by the next backend and after a broken download', async () => {
   const output = '/output/managed-cloud-image/token/0/result.png'
   let isDrawn = false

@@ -47,6 +47,9 @@ export interface CardOutput {
   isCanceled?: boolean
 }
 
+/** Or is making it. */
+export const hasMade = (output?: CardOutput) => !!output && (output.results.length > 0 || output.run !== undefined)
+
 /** The result that stands for the card. */
 export function shownResult({ results }: CardOutput, preferred?: CanvasCard['preferred']): CardResult | undefined {
   const isNewest = preferred?.newest === results[0]?.url

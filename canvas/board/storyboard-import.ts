@@ -5,7 +5,7 @@ import { sharedEnds } from '@shared/text/wording'
 import { groupBy, isSameValue } from '@shared/values'
 import type { BoardContent, CanvasCard, ImportedSettings } from './card'
 import { isCalledSo } from './new-card'
-import type { BoardOutputs } from './outputs'
+import { type BoardOutputs, hasMade } from './outputs'
 import { withPictures } from './project-pictures'
 import {
   findSegments,
@@ -59,6 +59,10 @@ function succeed(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasA
   return { ...next, model, mode, params, resolution, duration, ratio, references, frames, segment }
 }
 
+/** The author has chosen a model, perhaps: that goes with another text as well. */
+export const isUnwritten = ({ segment, prompt, isUntouched }: CanvasCard) =>
+  isUntouched || segment?.brought?.prompt === prompt
+
 const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0
 
 /** The cards of segments follow each other as in the film. The author's own keep their places. */
@@ -82,13 +86,12 @@ export function importStoryboard(
 ): { content: BoardContent; result: CanvasImportResult } {
   const { segments: shown = [] } = storyboard
   const segments = segmentsOf(documentId, storyboard)
-  const isUnmade = ({ id }: CanvasCard) => !outputs[id]?.results.length && !outputs[id]?.run
+  const isUnmade = ({ id }: CanvasCard) => !hasMade(outputs[id])
   const isReplaceable = (card: CanvasCard) => card.isUntouched === true && isUnmade(card)
   const earlier = content.cards.filter(({ segment }) => segment)
   const worked = earlier.filter((card) => !isReplaceable(card))
   const others = earlier.filter(isReplaceable)
-  // The author has chosen a model, perhaps, but written nothing: that goes with another text as well.
-  const unwritten = worked.filter((card) => isUnmade(card) && card.segment?.brought?.prompt === card.prompt)
+  const unwritten = worked.filter((card) => isUnmade(card) && isUnwritten(card))
   const isSame = (card: CanvasCard, next: StoryboardSegment) => hasNumberOf(card, next) && hasTextOf(card, next)
   const { found, open } = findSegments(segments, [
     // By a new name, an earlier clip can tell the same as the one that was made in its place.

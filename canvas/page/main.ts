@@ -32,7 +32,7 @@ function createPageHooks({ board, isEditable, saver, edit, load, bringMovedClips
         const { content, result } = importStoryboard(board.value.content, board.value.outputs, payload)
         edit(() => content, { keep: true })
         if (!(await saver.flush())) throw new Error('分镜已放上画布，但还没有保存成功，请重试')
-        const notes = moved > 0 ? [`${moved} 个镜头在别的分集拍过，视频已经带过来，不用再生成`] : []
+        const notes = moved > 0 ? [`${moved} 个镜头在别的分集拍过或正在拍，已经带过来，不用再生成`] : []
         return { ...result, warnings: [...notes, ...result.warnings] }
       },
     },

@@ -78,7 +78,7 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
       // Those on the author's own account refuse it themselves.
       const orders = (await readCanvasOrders(options.paths.data, projectId)).filter(({ isOnJimeng }) => !isOnJimeng)
       if (!orders.length) return
-      const names = orders.map(({ name }) => name).join('、')
+      const names = [...new Set(orders.map(({ name }) => name))].join('、')
       throw new Error(`画布正在生成${names}，费用不退。请等它完成，或在画布上取消后再删除项目`)
     },
     async closeForDeletion({ projectId }) {

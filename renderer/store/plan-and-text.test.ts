@@ -261,11 +261,13 @@ test('a chapter without a number comes to stand at the end of its new volume', a
   expect(titles(store.chapters)).toEqual(['遗嘱', '验尸', '对质', '葬礼'])
 })
 
-test('both halves of a split chapter are written anew from the plan of today', async () => {
+test('both halves of a split chapter are written anew from the plan of today, also where one is an earlier version again', async () => {
   const store = await aBook('novel', 3)
   const half = store.createChapter('v1')
   store.updateChapter(half, { title: '第2章：遗嘱（下）', content: TEXT, outlineItemId: 'i2' })
+  await store.saveChapterVersion('c2')
   store.updateOutlineItem('i2', { summary: '遗嘱是假的。' })
+  await store.restoreChapterVersion(store.chapterVersions[0]!.id)
   const plots = store.chapters.map(bookOf(store).plotOf)
   expect(plots).toEqual(['全镇送葬。', '遗嘱是假的。', '指甲里有船漆。', '遗嘱是假的。'])
 })
@@ -343,8 +345,10 @@ test('a plan that comes behind its episodes tells them, and what they told other
   expect(store.chapterVersions.map(({ chapterId }) => chapterId).toSorted()).toEqual(['c1', 'c3', 'c5'])
 
   const kept = store.chapterVersions.find(({ chapterId }) => chapterId === 'c1')!
+  const present = { title: '第1集：无人送葬', status: 'done' } as const
+  store.updateChapter('c1', present)
   expect(await store.restoreChapterVersion(kept.id, 'p1', true)).toEqual({ success: true })
-  expect(store.chapters[0]).toMatchObject({ ...own, content: TEXT })
+  expect(store.chapters[0]).toMatchObject({ ...own, ...present, content: TEXT })
 })
 
 test('the new episodes of a file are as long as the others', async () => {

@@ -1,7 +1,7 @@
 // Two repairs of a checked storyboard, each with one request: one issue by small replacements, or one segment anew.
 import { isStoryboardIssueAutoRepairable, storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { hashStoryboardCheckText, isCheckedAgainst, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
-import { isScriptChange } from '@shared/storyboard/script-changes'
+import { isScriptChange, removedVideos } from '@shared/storyboard/script-changes'
 import {
   DoubtfulSegmentError,
   extractStoryboardVideoBlock,
@@ -48,8 +48,9 @@ function assertFresh({ canceled, isCurrent, report, output, source }: Storyboard
 
 async function askForRepair(input: StoryboardRepairInput, issues: StoryboardSoftCheckIssue[], timeoutText: string) {
   assertFresh(input)
+  const text = { text: input.output, issues, removed: removedVideos(input.report) }
   const timeLimitMs = STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS
-  const answer = await askWithinLimit(input, { phase: 'repair', text: input.output, issues, timeLimitMs }, timeoutText)
+  const answer = await askWithinLimit(input, { phase: 'repair', ...text, timeLimitMs }, timeoutText)
   assertFresh(input)
   return answer
 }

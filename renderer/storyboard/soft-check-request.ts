@@ -6,7 +6,7 @@ import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { extractNextSegmentContinuityHead, extractPreviousSegmentContinuityTail } from '@shared/storyboard/continuity'
 import { resolveStoryboardSegmentRepairScope } from '@shared/storyboard/repair-scope'
-import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
+import { storyboardVideoBlocks } from '@shared/storyboard/segment-blocks'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
 import {
   SCRIPT_SPLIT_TASK,
@@ -47,12 +47,14 @@ export interface StoryboardCheckStart {
 /** What a model is told of the segment that it writes anew, and of its two neighbours. */
 function segmentRepairContext(
   { storyboardOptions, storyboardSegmentPlans }: CheckableDocument,
-  { text, issues }: SoftCheckQuestion,
+  { text, issues, removed = [] }: SoftCheckQuestion,
   videoNumber: number,
   userInstruction: string,
 ): ScriptSplitPhaseContext {
-  const blockOf = (video: number) => extractStoryboardVideoBlock(text, video)?.block ?? ''
-  const target = blockOf(videoNumber)
+  // One that was taken out leaves its number free, and one that will be is no neighbour any more.
+  const left = storyboardVideoBlocks(text).filter(({ video }) => video === videoNumber || !removed.includes(video))
+  const at = left.findIndex(({ video }) => video === videoNumber)
+  const [previous = '', target = '', next = ''] = [-1, 0, 1].map((step) => left[at + step]?.block)
   return {
     scriptSplitExecutionProfile: STORYBOARD_FOCUSED_EXECUTION_PROFILE,
     scriptSplitPhase: STORYBOARD_SEGMENT_REPAIR_PHASE,
@@ -70,8 +72,8 @@ function segmentRepairContext(
       segmentIssues: issues,
       userInstruction,
     },
-    scriptSplitFocusedPreviousTail: extractPreviousSegmentContinuityTail(blockOf(videoNumber - 1)),
-    scriptSplitSegmentNextHead: extractNextSegmentContinuityHead(text, videoNumber),
+    scriptSplitFocusedPreviousTail: extractPreviousSegmentContinuityTail(previous),
+    scriptSplitSegmentNextHead: extractNextSegmentContinuityHead(next),
   }
 }
 

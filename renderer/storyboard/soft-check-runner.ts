@@ -21,6 +21,8 @@ export interface SoftCheckQuestion {
   /** The whole storyboard. */
   text: string
   issues: StoryboardSoftCheckIssue[]
+  /** The segments of which the script has nothing left. */
+  removed?: number[]
   timeLimitMs: number
 }
 

@@ -299,6 +299,17 @@ describe('deleting chapters', () => {
     expect(plan?.plotThreads[0]).not.toHaveProperty('closedInChapterId')
   })
 
+  it('leaves threads with the text that was joined with another chapter first', () => {
+    const content = Array.from({ length: 20 }, (_, at) => `<p>第${at}盏灯在雾里亮了又灭了。</p>`).join('')
+    const chapters = [aChapter({ id: 'a', content: '<p>船还没有来。</p>' }), aChapter({ id: 'b', content })]
+    const joined = aChapter({ id: 'c', content: `<p>她上了船。</p>${content}` })
+    const plan = createChapterBatchDeletionPlan({ ...workspace, chapters: [...chapters, joined] }, ['b'], 'c')
+    expect(plan?.plotThreads).toMatchObject([
+      { status: 'resolved', openedInChapterId: 'a', closedInChapterId: 'c' },
+      { status: 'resolved', openedInChapterId: 'c', closedInChapterId: 'c' },
+    ])
+  })
+
   it('makes a plan again of what no chapter tells any more', () => {
     const chapters = [
       aChapter({ id: 'a', outlineItemId: 'o1' }),

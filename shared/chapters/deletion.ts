@@ -37,41 +37,53 @@ export function resolveFallbackChapterId(
   return ''
 }
 
-function detachThread(thread: PlotThread, deletedIds: ReadonlySet<string>): PlotThread {
-  const detached = deletedIds.has(thread.openedInChapterId) ? { ...thread, openedInChapterId: '' } : thread
-  const { closedInChapterId, ...unclosed } = detached
-  return closedInChapterId && deletedIds.has(closedInChapterId) ? { ...unclosed, status: 'open' } : detached
+/** `homes`: of each deleted chapter the one that has its text by now, if any. */
+function detachThread(thread: PlotThread, homes: ReadonlyMap<string, string>): PlotThread {
+  const { openedInChapterId: opened, closedInChapterId: closed = '', ...rest } = thread
+  if (!homes.has(opened) && !homes.has(closed)) return thread
+  const moved = { ...rest, openedInChapterId: homes.get(opened) ?? opened }
+  const closedInChapterId = homes.get(closed) ?? closed
+  if (closedInChapterId) return { ...moved, closedInChapterId }
+  return closed ? { ...moved, status: 'open' } : moved
 }
 
 /** In characters. A shorter text may stand in another one by chance. */
 const LEAST_JOINED = 200
+/** Two scripts with the same cast have a quarter of their lines in common. */
+const JOINED_SHARE = 0.5
 
 /**
- * The plots that nobody tells without these chapters. `joined` are those whose texts stand in another one by now, as far as the
- * page has both in memory: whoever joins two chapters deletes one right away.
+ * Of each of these chapters, the one in which its text stands by now, as far as the page has both in memory: whoever joins two
+ * chapters deletes one right away.
  */
-export function plotsWithout(
-  chapterIds: readonly string[],
-  { chapters, chapterVersions, outlineItems }: ChapterCollections,
-) {
-  const { tellersOf } = bookOf({ chapters, outlineItems })
-  const isGoing = ({ id }: ChapterRecord) => chapterIds.includes(id)
+function findHomes(chapterIds: readonly string[], { chapters, chapterVersions }: ChapterCollections) {
   const textOf = ({ content }: { content: string }) => getPlainTextFromEditorContent(content)
-  const texts = chaptersOfBook(chapters.filter((chapter) => !isGoing(chapter))).map(textOf)
-  function isJoined(chapter: ChapterRecord): boolean {
-    // It may have been emptied before.
-    const own = [chapter, ...chapterVersions.filter(({ chapterId }) => chapterId === chapter.id)]
-    const text = own.map(textOf).find(Boolean) ?? ''
-    return text.length >= LEAST_JOINED && texts.some((other) => !isReplacedBy(text, other))
-  }
-  const left = outlineItems.filter(({ id }) => tellersOf(id).length > 0 && tellersOf(id).every(isGoing))
-  return { left, joined: left.filter(({ id }) => tellersOf(id).every(isJoined)) }
+  const rest = chaptersOfBook(chapters.filter(({ id }) => !chapterIds.includes(id)))
+  const others = rest.map((one) => ({ id: one.id, text: textOf(one) }))
+  return new Map(
+    chapterIds.map((id) => {
+      // It may have been emptied before.
+      const own = [...chapters.filter((one) => one.id === id), ...chapterVersions.filter((one) => one.chapterId === id)]
+      const text = own.map(textOf).find(Boolean) ?? ''
+      const isLong = text.length >= LEAST_JOINED
+      const home = others.find((other) => isLong && !isReplacedBy(text, other.text, JOINED_SHARE))
+      return [id, home?.id ?? '']
+    }),
+  )
+}
+
+/** The plots that nobody tells without these chapters. `joined` are those whose texts stand in another one by now. */
+export function plotsWithout(chapterIds: readonly string[], book: ChapterCollections) {
+  const { tellersOf } = bookOf(book)
+  const homes = findHomes(chapterIds, book)
+  const isLeft = ({ id }: OutlineItem) => tellersOf(id).length > 0 && tellersOf(id).every((one) => homes.has(one.id))
+  const left = book.outlineItems.filter(isLeft)
+  return { left, joined: left.filter(({ id }) => tellersOf(id).every((one) => homes.get(one.id))), homes }
 }
 
 /** What no chapter tells any more is a plan again, but not what is told in another one's text. */
-function replanned(book: ChapterCollections, chapterIds: readonly string[]): OutlineItem[] {
-  const { left, joined } = plotsWithout(chapterIds, book)
-  return book.outlineItems.map((item) => {
+function replanned(items: readonly OutlineItem[], { left, joined }: ReturnType<typeof plotsWithout>): OutlineItem[] {
+  return items.map((item) => {
     if (joined.includes(item)) return { ...item, status: 'done' }
     const isBegun = item.status === 'done' || item.status === 'drafting'
     return isBegun && left.includes(item) ? { ...item, status: 'planned' } : item
@@ -93,6 +105,7 @@ export function createChapterBatchDeletionPlan(
   const chapterIds = chapters.map(({ id }) => id).filter((id) => requested.has(id))
   if (chapterIds.length === 0 || chapterIds.length === chapters.length) return undefined
   const deleted = new Set(chapterIds)
+  const plots = plotsWithout(chapterIds, workspace)
   const goes = (record: { chapterId: string }) => deleted.has(record.chapterId)
   return {
     chapterIds,
@@ -106,8 +119,8 @@ export function createChapterBatchDeletionPlan(
       scenes: withoutKeys(state.scenes, deleted),
       props: withoutKeys(state.props, deleted),
     },
-    plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, deleted)),
-    outlineItems: replanned(workspace, chapterIds),
+    plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, plots.homes)),
+    outlineItems: replanned(workspace.outlineItems, plots),
     fallbackChapterId: resolveFallbackChapterId(chapters, deleted, selectedChapterId),
   }
 }

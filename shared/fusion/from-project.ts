@@ -55,9 +55,6 @@ function unitsOf(book: Book): Unit[] {
   ]
 }
 
-/** An author may write 尾声 first. In a drama that has the next number, but no other episode comes behind it. */
-const isEnding = ({ title }: Unit) => !!unitNumberOf(title) && isClosingUnit(cleanEpisodeTitleBody(title))
-
 /**
  * Gives each episode without an outline what stands under its number, which is moved as those of the episodes before it are.
  * One with an outline has what bears its name, else an item without a plot. No outline is touched where both have one.
@@ -71,11 +68,11 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
   const pairs = uniquePairs(own, free, ({ draft }) => nameOf(draft), nameOf)
   const named = new Map(pairs.filter(([{ outlineItemId, chapterId }]) => !outlineItemId && !chapterId))
   const taken = new Set(named.values())
-  const left = free.filter((unit) => !taken.has(unit))
-  const ending = left.find((unit) => unit === units.at(-1) && isEnding(unit))
+  // An author may write 尾声 first. In a drama that has the next number, but no other episode comes behind it.
+  const isEnding = (unit: Unit) => unit === units.at(-1) && isClosingUnit(cleanEpisodeTitleBody(unit.title))
   const numbered = uniqueIndex(
-    left.filter((unit) => unit !== ending),
-    ({ title }) => String(unitNumberOf(title) ?? ''),
+    free.filter((unit) => !taken.has(unit)),
+    (unit) => (unitNumberOf(unit.title) && isEnding(unit) ? 'last' : String(unitNumberOf(unit.title) ?? '')),
   )
 
   function withUnit(slot: FusionEpisodeSlot, unit?: Unit): FusionEpisodeSlot {
@@ -94,8 +91,8 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
 
   let shift = 0
   const episodes = board.episodes.map((slot) => {
-    const own = slot === board.episodes.at(-1) ? ending : undefined
-    const present = withUnit(slot, named.get(slot) ?? own ?? numbered.get(String(slot.episodeNumber + shift)))
+    const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(slot.episodeNumber + shift)
+    const present = withUnit(slot, named.get(slot) ?? numbered.get(place))
     const number = unitNumberOf(itemOf(present)?.title ?? '')
     if (number) shift = number - slot.episodeNumber
     return isSameValue(present, slot) ? slot : present

@@ -15,7 +15,8 @@ export function toldStyle(profile?: VisualStyleProfile | null, options?: Storybo
   return isOther ? undefined : (profile && describeMedium(profile)) || ''
 }
 
-const STYLE_LINE = /^([ \t>*-]*(?:载体|画风|视觉风格)(?:\*\*)?[ \t]*[：:](?:\*\*)?[ \t]*)(.+)$/gm
+const STYLE_LINE =
+  /^([ \t>*-]*(?:载体|画风|视觉风格)(?:\*\*)?[ \t]*[：:](?:\*\*)?[ \t]*)(.+?)(?=[^\p{L}\p{N}]画幅|[｜|]|$)/gmu
 
 /** The name and the medium of 女频3D（风格化3D动画）. */
 const partsOf = (style: string) => /^(.*)（(.*)）$/.exec(style)?.slice(1) ?? []
@@ -39,11 +40,9 @@ export function storyboardToOrder(document: ChapterParallelDocument, profile?: V
   const named = new RegExp(anyOf(former.filter(Boolean)) || '(?!)', 'g')
   const locks = markdownSection(text, LOCK_SECTION)
   const hasOwnStyle = isEdited && madeStyle !== styleLinesOf(document)
-  const presentLocks = locks.replace(STYLE_LINE, (_, label: string, look: string) => {
-    const restyled = look.replace(named, (part) => present[former.indexOf(part)]!)
-    // The model may have called it by other words.
-    return label + (hasOwnStyle || restyled !== look ? restyled : now)
-  })
+  // What the model has said there, it has said of the former one.
+  const restyled = (look: string) => (hasOwnStyle ? look.replace(named, (part) => present[former.indexOf(part)]!) : now)
+  const presentLocks = locks.replace(STYLE_LINE, (_, label: string, look: string) => label + restyled(look))
   return text.replace(locks, () => presentLocks)
 }
 

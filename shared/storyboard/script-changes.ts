@@ -22,6 +22,9 @@ export const isScriptChange = ({ id }: Pick<StoryboardSoftCheckIssue, 'id'>): bo
 /** … of which no line is left. There is nothing to film. */
 export const isRemoval = ({ id }: Pick<StoryboardSoftCheckIssue, 'id'>): boolean => id.startsWith(REMOVAL)
 
+export const removedVideos = (report?: Pick<StoryboardSoftCheckReport, 'issues'>): number[] =>
+  storyboardIssueVideos(report?.issues.filter(isRemoval).flatMap(({ shotIds }) => shotIds) ?? [])
+
 const changeOf = (id: string, more: Partial<StoryboardSoftCheckIssue>): StoryboardSoftCheckIssue => ({
   id,
   origin: 'static',

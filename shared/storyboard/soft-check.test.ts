@@ -191,8 +191,8 @@ describe('the repair of one segment', () => {
   })
 
   it('finds its neighbours', () => {
-    expect(extractNextSegmentContinuityHead(storyboard, 1)).toBe(second.split('\n').slice(1, -1).join('\n'))
-    expect(extractNextSegmentContinuityHead(storyboard, 2)).toBe('')
+    expect(extractNextSegmentContinuityHead(second)).toBe(second.split('\n').slice(1, -1).join('\n'))
+    expect(extractNextSegmentContinuityHead('')).toBe('')
     expect(extractStoryboardSegments(`${storyboard}\n## 视频编号 1\n## 视频编号 3a\n~~~\n## 视频编号 4`)).toEqual([
       { videoNumber: 1, title: '重逢' },
       { videoNumber: 2 },

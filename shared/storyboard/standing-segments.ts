@@ -1,6 +1,7 @@
 // A script was changed in part. Which segments of its storyboard stand, word for word?
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { diffArrays } from 'diff'
+import { extractShortDramaDialogueTurns } from './dialogue'
 import { parseStoryboardPromptHeader } from './segment-header'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
@@ -19,6 +20,9 @@ function changesBetween(lines: readonly string[], written: readonly string[]): C
   const [before, now] = [lines, written].map((script) => script.map(wordsOfLine)) as [string[], string[]]
   const [openings, newOpenings] = [lines, written].map(openingsOf) as [number[], number[]]
   const changes: Change[] = []
+  // Who speaks and is answered above the first head goes on with a scene of the episode before.
+  const above = written.slice(0, newOpenings[0] ?? 0).filter((line) => extractShortDramaDialogueTurns(line).length > 0)
+  if (above.length > 1) newOpenings.unshift(0)
   let [at, present] = [0, 0]
   for (const { added, removed, count } of diffArrays(before, now)) {
     const last = changes.at(-1)
@@ -45,6 +49,8 @@ function changesBetween(lines: readonly string[], written: readonly string[]): C
     const goesOn = to < lines.length && !openings.includes(to)
     const former = [from, ...openings.filter((place) => place >= from && place < to), to]
     const present = [start, ...newOpenings.filter((place) => place >= start && place < end), end]
+    // A line stands where the head of a scene was.
+    if (former.length > present.length && to - from === end - start) return [{ from, to, start, end }]
     const count = Math.max(former.length, present.length)
     for (const cuts of [former, present]) {
       const place = goesOn && cuts.length > 2 ? 1 : cuts.length - 1
@@ -224,7 +230,7 @@ export function withStandingSegments(
   /** What stands in the place of each new one, and before them all. */
   const texts = blocks.map(({ video, block }) => [{ block, isKept: were.includes(video) }])
   const first: (typeof texts)[number] = []
-  const all = [...now, ...before]
+  const all = [...now, ...before.filter(({ isGone }) => !isGone)]
   const groups: Set<ToldSegment>[] = []
   for (const segment of all) if (!groups.some((group) => group.has(segment))) groups.push(tiedTo(segment, all))
   for (const group of groups) {

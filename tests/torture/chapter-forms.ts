@@ -71,7 +71,12 @@ export async function correctHumanizedText(desk: Desk): Promise<void> {
     await field(page, '去 AI 版正文').fill(corrected)
     ledger.begin([place, corrected])
     await button(page, '保存修改').click()
-    await page.getByText('去 AI 版人工修改已保存').last().waitFor()
+    // Nothing is left to save. Of an older text it asks first.
+    const saved = button(page, '保存修改').and(page.locator(':disabled'))
+    const question = button(page, '仍然保存')
+    await question.or(saved).first().waitFor()
+    if (await question.isVisible()) await question.click()
+    await saved.waitFor()
     await page.keyboard.press('Escape')
     await page.getByRole('dialog').waitFor({ state: 'hidden' })
   } else {

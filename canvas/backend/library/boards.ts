@@ -74,10 +74,14 @@ export class BoardStore {
     this.#write(chapterId, 'content', content)
   }
 
-  saveOutput(chapterId: string, cardId: string, output: CardOutput): void {
-    this.#db
+  /** A card whose scene was moved stands on several boards, and has made the same on each. Answers on which. */
+  saveOutput(chapterId: string, cardId: string, output: CardOutput): string[] {
+    return this.#db
       .transaction(() => {
-        this.#write(chapterId, 'outputs', { ...this.read(chapterId).outputs, [cardId]: output })
+        const sql = 'SELECT id FROM workflows WHERE id = ? OR instr(outputs, ?)'
+        const boards = this.#db.prepare<string[], string>(sql).pluck().all(chapterId, `"${cardId}":`)
+        for (const id of boards) this.#write(id, 'outputs', { ...this.read(id).outputs, [cardId]: output })
+        return boards
       })
       .immediate()
   }

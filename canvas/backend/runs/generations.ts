@@ -72,9 +72,12 @@ export class Generations {
     if (this.#hasResumed) return
     this.#hasResumed = true
     const { boards } = this.#options
+    const known = new Set<string>()
     for (const chapterId of boards.chapterIds()) {
       for (const [cardId, { run, results }] of Object.entries(boards.read(chapterId).outputs)) {
         const place = { chapterId, cardId }
+        // The card can stand on several boards.
+        if (known.size === known.add(cardId).size) continue
         if (run) this.#inBackground(this.#drive(place, run, {}))
         for (const result of results)
           if (result.arrival === 'pending') this.#inBackground(this.#receive(place, result, false))
@@ -200,8 +203,9 @@ export class Generations {
 
   #change(place: CardPlace, change: (output: CardOutput) => CardOutput): void {
     const output = change(this.#outputOf(place))
-    this.#options.boards.saveOutput(place.chapterId, place.cardId, output)
-    this.#show(place, output)
+    const { cardId } = place
+    const boards = this.#options.boards.saveOutput(place.chapterId, cardId, output)
+    for (const chapterId of boards) this.#show({ chapterId, cardId }, output)
   }
 
   #outputOf({ chapterId, cardId }: CardPlace): CardOutput {

@@ -83,10 +83,10 @@ export function createCanvas() {
   }
 
   const moves = createGate(1)
-  /** What was filmed of segments that are new here, while they were another episode's. Answers how many. */
+  /** What was filmed of segments that are new here, or to be ordered now, while they were another episode's. Answers how many. */
   const bringMovedClips = (chapter: string, documentId: string, storyboard: CanvasStoryboardContext) =>
     moves.run(async () => {
-      const body = { chapterId: chapter, documentId, storyboard }
+      const body = { chapterId: chapter, documentId, storyboard, busy: busy.value }
       const moved = await askBackend<CanvasCard[]>('/api/vq/moved-clips', { body })
       if (moved.length === 0) return 0
       store.edit((content) => ({ ...content, cards: [...content.cards, ...moved] }), { chapter, keep: true })
@@ -136,7 +136,7 @@ export function createCanvas() {
       // The author may have chosen another face a moment ago, or corrected the storyboard.
       await followProject().catch(() => {})
       if (!isSameValue(wishOf(cardId), wished))
-        throw new Error('这个镜头的分镜或正文刚改过，还没有开始生成。请看过卡片上现在的内容，再点一次生成。')
+        throw new Error('这个镜头刚刚有变化，还没有开始生成。请看过卡片上现在的内容，再点一次生成。')
       const scope = store.board.value?.scope
       // The backend reads the card from the disk.
       if (!scope || !(await store.saver.flush())) throw new Error('卡片还没有保存成功，没有开始生成')

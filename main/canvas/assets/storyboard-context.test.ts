@@ -356,16 +356,28 @@ it.each([
 
 it('says whose pictures are of a former style, also after a new split, as far as their age is known', () => {
   const [former, present] = (['female-3d', 'nichuan'] as const).map(createBuiltInVisualStyleProfile)
-  const drawn: Record<string, string> = { lin: '2026-01-01', zhou: '2026-01-20', pier: '2026-01-02' }
-  const person = (id: string, name: string) => ({ id, name, characterImages: [image(id)] })
+  const drawn: Record<string, string> = {
+    lin: '2026-01-01',
+    zhou: '2026-01-20',
+    cloak: '2026-01-20',
+    pier: '2026-01-02',
+  }
+  const person = (id: string, name: string, more = {}) => ({ id, name, characterImages: [image(id)], ...more })
+  // Of late, but from a picture of the former style.
+  const look = { id: 'cloak', name: '蓑衣', images: [image('cloak')], drawnFrom: image('lin') }
   function noticesIn(visualStyleProfile: VisualStyleProfile | null) {
     const workspace = aWorkspace({
-      characters: [person('lin', '林晚'), person('zhou', '周屿'), person('su', '苏然')],
+      characters: [
+        person('lin', '林晚'),
+        person('zhou', '周屿'),
+        person('su', '苏然'),
+        person('cloak', '顾言', { appearanceVariants: [look] }),
+      ],
       sceneLocations: [{ id: 'pier', name: '码头', sceneImages: [image('pier')] }],
       visualStyleProfile,
       chapterParallelDocuments: [
         {
-          ...storyboardOf('## 视频编号 01｜仓库\n- 人物：林晚、周屿、苏然\n- 场景：码头'),
+          ...storyboardOf('## 视频编号 01｜仓库\n- 人物：林晚、周屿、苏然、顾言\n- 场景：码头'),
           ...{ visualStyle: toldStyle(visualStyleProfile), generatedAt: '2026-02-01' },
         },
       ],
@@ -382,6 +394,6 @@ it('says whose pictures are of a former style, also after a new split, as far as
   vi.setSystemTime(Date.parse('2026-01-16'))
   const returned = replaceStyle(restyled, former!)
   vi.useRealTimers()
-  const told = ['“林晚”“码头”的图片是换画风之前的，可能不合现在的画风。']
+  const told = ['“林晚”“顾言”“码头”的图片是照换画风之前的样子画的，可能不合现在的画风。']
   expect([former!, restyled, renamed, returned].map(noticesIn)).toEqual([[], told, told, []])
 })

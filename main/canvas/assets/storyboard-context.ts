@@ -188,8 +188,13 @@ export function storyboardContext(
   const pictured = createPictureReader(index, characters, inventory, overrides, inEpisode)
   const { byEntity, lookOf, chosenOf, sourceOfLook, sourceOf, pictureOf } = pictured
 
-  const isOfStyleBefore = ({ assetId }: CanvasAssetReference) =>
-    isOfFormerStyle(drawnAt?.(index.byId.get(assetId)!.source), workspace.visualStyleProfile)
+  const looks = characters.flatMap(({ appearanceVariants }) => appearanceVariants)
+  /** A look has the style of the picture that it was drawn from. */
+  function isOfStyleBefore({ assetId }: CanvasAssetReference): boolean {
+    const { source } = index.byId.get(assetId)!
+    const drawnFrom = looks.find(({ images }) => images[0] === source)?.drawnFrom
+    return [source, drawnFrom].some((one) => one && isOfFormerStyle(drawnAt?.(one), workspace.visualStyleProfile))
+  }
 
   const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
   const namedLooks = new Set(readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves].map(lookOf)))
@@ -228,7 +233,7 @@ export function storyboardContext(
     const notices: [names: string[], told: string][] = [
       [unpictured, '还没有图片，用的是平时的形象。'],
       [newLooks, '比这份分镜新，用的仍是平时的形象。要用新形象，请换图片。'],
-      [formerStyles, '的图片是换画风之前的，可能不合现在的画风。'],
+      [formerStyles, '的图片是照换画风之前的样子画的，可能不合现在的画风。'],
     ]
     return {
       ...{ video, people: [...cast, ...strangers], unclear, pictures: taken },

@@ -11,7 +11,6 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
 import { asText, nowIso, uniqueId } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
-import { forgetPublication } from '../state/binding'
 import { isDrama } from './episode-items'
 import { createPagePatch } from './page-patch'
 
@@ -82,6 +81,5 @@ export function keepDeletedChapters(db: SqliteDatabase, projectId: string, chapt
     const isNamed = isItems && updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, title })
     return [{ entityType: 'chapter', entityId }, ...(isNamed ? [{ entityType: 'outline_item', entityId: itemId }] : [])]
   })
-  forgetPublication(db, projectId, chapterIds)
   return patchesOf(db, projectId, kept)
 }

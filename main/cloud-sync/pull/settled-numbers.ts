@@ -41,17 +41,12 @@ export function readNumbering(db: SqliteDatabase, projectId: string) {
   const chapters = chaptersOfBook(plan.chapters)
   const conflicts = readOpenCloudWorkspaceConflicts(db, projectId)
   const published = readPublishedWorkspaceCloudChapterIds(db, projectId)
-  // What the team has deleted is none of its episodes, neither as a copy nor while the author decides about it.
-  for (const { entityId, remoteDeleted } of conflicts) if (remoteDeleted) published.delete(entityId)
-  const unpublished = new Set(plan.chapters.flatMap(({ id }) => (published.has(id) ? [] : id)))
-  const added = new Set(chapters.flatMap(({ id }) => (unpublished.has(id) ? id : [])))
+  const added = new Set(chapters.flatMap(({ id }) => (published.has(id) ? [] : id)))
   // While the author decides between two versions, nothing else tells how the team calls the chapter by now.
   const disputed = new Map(
     conflicts.map(({ entityId, remotePayload }) => [entityId, trimmedText(asRecord(remotePayload).title)]),
   )
-  const ofTeam = readTitlesOfTeam(db, projectId)
-    .filter(({ id }) => !unpublished.has(id))
-    .map(({ id, title }) => ({ id, title: disputed.get(id) || title }))
+  const ofTeam = readTitlesOfTeam(db, projectId).map(({ id, title }) => ({ id, title: disputed.get(id) || title }))
   return { ...plan, chapters, added, ofTeam }
 }
 

@@ -1,5 +1,5 @@
 // What the cloud and this machine last had in common. Against it a merge tells who has changed which field.
-import { hashPayload } from '@main/support/payload-hash'
+import { DELETED_PAYLOAD_HASH, hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { deleteRow, selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
@@ -66,11 +66,12 @@ export function noteAgreedOfOlderProject(db: SqliteDatabase, projectId: string):
   if (records.length > 0) noteAgreedPayloads(db, projectId, buildWorkspaceCloudEntities(db, projectId, { records }))
 }
 
-/** What the cloud's chapters are called. */
+/** What the cloud's chapters are called. Of those that it has deleted, a draft here still knows what was agreed on. */
 export function readTitlesOfTeam(db: SqliteDatabase, projectId: string) {
   const sql = `SELECT entity_id AS id, json_extract(payload_json, '$.title') AS title FROM cloud_sync_agreed
-    WHERE project_id = ? AND entity_type = 'chapter'`
-  const rows = statement(db, sql).all(projectId)
+    JOIN cloud_sync_entities USING (project_id, entity_type, entity_id)
+    WHERE project_id = ? AND entity_type = 'chapter' AND last_remote_hash <> ?`
+  const rows = statement(db, sql).all(projectId, DELETED_PAYLOAD_HASH)
   return rows.map(({ id, title }) => ({ id: cellText(id), title: cellText(title) }))
 }
 

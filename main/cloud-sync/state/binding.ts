@@ -1,3 +1,4 @@
+import { DELETED_PAYLOAD_HASH } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
@@ -42,14 +43,7 @@ export function readPublishedWorkspaceCloudChapterIds(db: SqliteDatabase, localP
   const rows = statement(
     db,
     `SELECT entity_id FROM cloud_sync_entities WHERE project_id = ? AND entity_type = 'chapter' AND deleted = 0
-      AND cloud_revision > 0 AND last_remote_hash <> ''`,
-  ).all(localProjectId)
+      AND cloud_revision > 0 AND last_remote_hash NOT IN ('', ?)`,
+  ).all(localProjectId, DELETED_PAYLOAD_HASH)
   return new Set(rows.map(({ entity_id }) => cellText(entity_id)))
-}
-
-/** What belongs to the chapters waits for their next publication. The hash stays: their deletion is no news. */
-export function forgetPublication(db: SqliteDatabase, localProjectId: string, chapterIds: readonly string[]): void {
-  const sql = `UPDATE cloud_sync_entities SET cloud_revision = 0
-    WHERE project_id = ? AND entity_type = 'chapter' AND entity_id = ?`
-  for (const chapterId of chapterIds) statement(db, sql).run(localProjectId, chapterId)
 }

@@ -188,20 +188,16 @@ test('what is written ahead in the next volume is far off, also behind a chapter
   expect(homecoming!.previous).toMatchObject({ title: '第2章：来信', missing: { first: 3, last: 4 } })
 })
 
-test.each(['planned', 'done'] as const)(
-  'a plot between two chapters is still to be written if it is %s',
-  async (status) => {
-    const outlineItems = [1, 2, 3].map((at) => anOutlineItem({ id: `i${at}`, title: `第${at}章`, status }))
-    const chapters = [1, 3].map((at) => aChapter({ id: `c${at}`, title: `第${at}章`, outlineItemId: `i${at}` }))
-    const texts = new Map([['c1', '船沉了。']])
-    const { previous } = await readNeighbourhood(
-      aWorkspace({ chapters, outlineItems }),
-      chapters[1]!,
-      async () => texts,
-    )
-    expect(previous?.missing).toEqual(status === 'planned' ? { first: 2, last: 2 } : undefined)
-  },
-)
+test.each(['planned', 'done', undefined] as const)('a gap between two chapters whose plot is %s', async (status) => {
+  const outlineItems = [1, 2, 3].map((at) => anOutlineItem({ id: `i${at}`, title: `第${at}章`, status }))
+  const chapters = [1, 3].map((at) => aChapter({ id: `c${at}`, title: `第${at}章`, outlineItemId: `i${at}` }))
+  const texts = new Map(chapters.map(({ id }) => [id, '船沉了。']))
+  const book = aWorkspace({ chapters, outlineItems: status ? outlineItems : outlineItems.toSpliced(1, 1) })
+  const [first, last] = await Promise.all(chapters.map((each) => readNeighbourhood(book, each, async () => texts)))
+  const isMissing = status === 'planned'
+  expect(last?.previous?.missing).toEqual(isMissing ? { first: 2, last: 2 } : undefined)
+  expect(first?.textBehind === null).toBe(isMissing)
+})
 
 test.each(['', '<p>她上了船。</p>'])(
   'a draft is sent to the ending of the one before it only where that has one: %s',

@@ -11,6 +11,7 @@ import { asidesOf } from '@shared/episodes/asides'
 import { renamedIn } from '@shared/episodes/name-index'
 import { toldVolume } from '@shared/fusion/outline-volumes'
 import { numberOf, volumesCountOn } from '@shared/outline/next-number'
+import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -46,16 +47,6 @@ export const textsIn =
 
 function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)
-}
-
-/**
- * By the numbers of all chapters that are counted together, what nobody has written between two of them. Somebody may write
- * the eighth before the fourth, which tells what has happened by then.
- */
-function missingBetween(numbers: readonly number[], from: number, to: number): ChapterEnding['missing'] {
-  const [first = 0, last = 0] = [numbers[from], numbers[to]]
-  const isElsewhere = numbers.some((number, at) => (at < from || at > to) && number > first && number < last)
-  return first > 0 && last > first + 1 && !isElsewhere ? { first: first + 1, last: last - 1 } : undefined
 }
 
 /** A draft is told the ending that it goes on from in a place of its own, and not in that chapter's preview. */
@@ -127,11 +118,20 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const roomLeft = UNTOLD_PREVIEW - JSON.stringify([summaries, outlineItems]).length / 3
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
   const isOneCount = volumesCountOn(story)
-  // One that was joined with another is missing nowhere.
-  const joined = presentPlan().filter(({ id, status }) => status === 'done' && tellersOf(id).length === 0)
-  const numbers = [...story, ...joined].map(
-    (each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0,
-  )
+  const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
+  /**
+   * What nobody has written between two of them. Somebody may write the eighth before the fourth, which tells what has happened
+   * by then. What was deleted with its plot, or joined with another one, is not missing.
+   */
+  function missingBetween(...ends: [ChapterRecord, ChapterRecord]): ChapterEnding['missing'] {
+    const [from = 0, to = 0] = ends.map((end) => story.findIndex(({ id }) => id === end.id))
+    const [first = 0, last = 0] = [numbers[from], numbers[to]]
+    const isElsewhere = numbers.some((number, at) => (at < from || at > to) && number > first && number < last)
+    const [start = 0, end = 0] = ends.map((each) => book.outlineItems.indexOf(itemOf(each)!))
+    const isJoined = ({ id, status }: OutlineItem) => status === 'done' && tellersOf(id).length === 0
+    const isWhole = start >= 0 && end > start && book.outlineItems.slice(start + 1, end).every(isJoined)
+    return first > 0 && last > first + 1 && !isElsewhere && !isWhole ? { first: first + 1, last: last - 1 } : undefined
+  }
   // Of an item such as 第71-80章 the others may not be there yet.
   const { first = 1, last = 0 } = (currentOutlineItem && plannedRange(currentOutlineItem)) ?? {}
   const planned = Array.from({ length: last - first + 1 }, (_, at) => first + at)
@@ -165,13 +165,13 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       ? {
           ...summarize(previous),
           endingText: textOf(previous).slice(-ENDING_LENGTH),
-          missing: missingBetween(numbers, story.indexOf(previous), position),
+          missing: missingBetween(previous, chapter),
         }
       : null,
     next: next ? summarize(next) : null,
     // Where more has to be written before it, the chapter would be told who the murderer is.
     textBehind:
-      next && textOf(next) && !missingBetween(numbers, position, story.indexOf(next))
+      next && textOf(next) && !missingBetween(chapter, next)
         ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) }
         : null,
     lastUntoldId: (related.findLast((each) => textOf(each) && !summarize(each).summary) ?? distant.at(-1))?.id,

@@ -141,8 +141,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
       for (const id of ids) persistence.queueExplicitCloudDelete(projectId, entityType, id)
     }
     for (const id of chapterIds) ledger.forget(chapterKey(projectId, id))
-    const storyboards = workspace().chapterParallelDocuments.filter(({ chapterId }) => chapterIds.includes(chapterId))
-    keepFormerStoryboards(projectId, storyboards)
+    keepFormerStoryboards(projectId, workspace(), collections)
 
     if (fallbackChapterId !== selectedChapterId.value) state.currentChapterSelection.value = null
     selectedChapterId.value = fallbackChapterId

@@ -1,4 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
+import { bookOf } from '@shared/chapters/book'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
@@ -162,11 +163,15 @@ export function createChapterVersions(
       if (hasNoText && !mayTellPlot) return { success: false, error: '该版本没有正文，不能用它清空已有正文。' }
 
       keepChapter(core, projectId, chapter, known)
-      const { status, wordTarget, summarySource } = version
-      const title = titleInVersion(version, chapter)
-      const summary = isStandIn(version.summary) ? chapter.summary : version.summary
-      const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const text = hasNoText ? chapter : version
+      const { status, wordTarget } = text
+      const title = titleInVersion(text, chapter)
+      // The plan may have changed since. In a drama, the version may be all that is left of a plot.
+      const isNovel = workspaces.getProjectKind(projectId) === 'novel'
+      const plot = isNovel && bookOf(workspaces.getProjectWorkspace(projectId)).itemOf(chapter)?.summary
+      const isPlanned = plot === chapter.summary && !version.summarySource
+      const { summary, summarySource } = isPlanned || isStandIn(version.summary) ? chapter : version
+      const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const content = carryHeading(text.content, text.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, summarySource, status, wordTarget, content }, { projectId })
       void followTitle(chapter.id, chapter.title)

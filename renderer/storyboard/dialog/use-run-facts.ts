@@ -5,12 +5,11 @@ import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { renamedIn } from '@shared/episodes/name-index'
-import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { tellsFormerStyle } from '@shared/storyboard/present-style'
 import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
-import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
+import { findRenewal, removedVideos, reportOnScript } from '@shared/storyboard/script-changes'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -75,7 +74,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
       engine.selectedSkillId.value === FINE_STORYBOARD_SKILL_ID &&
       findFineStoryboardCheckpoint(store.chapterParallelDocuments, store.selectedChapterId)
     if (unfinished) {
-      const text = `“${unfinished.title}”还没写完。剧本和要求都没变，就会问你是否接着写；变了，就从头再写一份。`
+      const text = `“${unfinished.title}”还没写完。剧本和要求都没变，就会问你是否接着写；变了，就从头再写一份。不想从头写，可以对创作助理说“继续精细分镜”。`
       return { text, replaces: true }
     }
     const replaced = findReplaced(store.selectedChapterId)
@@ -95,8 +94,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
     const renewal = findRenewal(document, script, renamed)
     if (renewal === 'all') return undefined
     if (renewal.length > 0) return { document, renewal, gone: [] }
-    const issues = reportOnScript(document, script, renamed)?.issues.filter(isRemoval) ?? []
-    const gone = storyboardIssueVideos(issues.flatMap(({ shotIds }) => shotIds))
+    const gone = removedVideos(reportOnScript(document, script, renamed))
     return gone.length > 0 ? { document, renewal, gone } : undefined
   })
 
