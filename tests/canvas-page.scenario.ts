@@ -35,7 +35,7 @@ const ANSWERS = {
         video: [
           model('video', {
             videoModes: [
-              { value: 'multimodal', label: '全素材', allowedInputs: { image: 9 } },
+              { value: 'multimodal', label: '全素材', allowedInputs: { image: 9, audio: 3 } },
               { value: 'first-frame', label: '首帧', allowedInputs: { image: 1 } },
             ],
           }),
@@ -254,11 +254,15 @@ test('an open canvas shows the pictures that the project has by now, and each nu
   const text = storyboard('林舟和许知意')
   let { videos } = parseStoryboardVideos(text)
   const winter = assetOf('3', '角色外观 · 林舟', [])
+  const look = { characterId: 'xu', characterName: '许知意', appearanceName: '', role: 'unassigned' }
+  const xu = { ...ASSETS[1], characterAppearances: [look] }
+  let voiceId = 'deep'
+  const voice = () => ({ ...assetOf(voiceId, '角色声音 · 许知意', []), kind: 'audio', graphEntityIds: ['xu'] })
   let made = 0
   const { page, backend, requests, inject, save, errors } = await openCanvasPage(
     {
       ...ANSWERS,
-      '/api/v2/vq/managed-assets': () => ({ json: { assets: [...ASSETS, winter] } }),
+      '/api/v2/vq/managed-assets': () => ({ json: { assets: [ASSETS[0], xu, winter, voice()] } }),
       '/api/v2/vq/storyboard-context': () => ({
         json: { videos, segments: [{ video: 1, pictures, people: [], unclear: [] }] },
       }),
@@ -291,12 +295,17 @@ test('an open canvas shows the pictures that the project has by now, and each nu
   expect(await page.getByText('画布只保存在这台电脑上').count()).toBe(0)
 
   // The clip shows the former face until the project has that one again.
-  const isOfFormerPictures = page.locator('[data-card]').getByText('图片换过，视频还是原来的')
+  const isOfFormerMedia = page.locator('[data-card]').getByText('图片或声音换过，视频还是原来的')
+  async function finds(state: 'visible' | 'detached'): Promise<void> {
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+    await isOfFormerMedia.waitFor({ state })
+  }
   for (const face of [ASSETS[0]!, winter]) {
     pictures = [face, ASSETS[1]!]
-    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
-    await isOfFormerPictures.waitFor({ state: face === winter ? 'detached' : 'visible' })
+    await finds(face === winter ? 'detached' : 'visible')
   }
+  // So it is with a voice.
+  for (voiceId of ['high', 'deep']) await finds(voiceId === 'deep' ? 'detached' : 'visible')
 
   await page.getByRole('button', { name: '移除图片1' }).click()
   expect(await prompt.inputValue()).toBe('林舟 把灯递给 @图片1')

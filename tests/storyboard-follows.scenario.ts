@@ -180,6 +180,18 @@ test('a filmed scene that is cut out and pasted into another episode has its cli
   await openBoard(/^第1集/)
   await expect.poll(unmade).toEqual([1, 2, 4, 6].map((video) => `视频 ${video} · 第${video}扇门`))
   expect(cloud.videoTasks.billed).toBe(2)
+
+  // What is filmed in the former place later on is found before the new one orders it.
+  const generate = canvas.getByRole('button', { name: '生成', exact: true })
+  await cardOf(6).locator('.open').click()
+  await generate.click()
+  await expect.poll(unmade).toEqual([1, 2, 4].map((video) => `视频 ${video} · 第${video}扇门`))
+  await openBoard(/^第2集/)
+  await cardOf(2).locator('.open').click()
+  await generate.click()
+  await canvas.getByText('这个镜头刚刚有变化，还没有开始生成。').waitFor()
+  expect(await unmade()).toEqual(['视频 4 · 第4扇门'])
+  expect(cloud.videoTasks.billed).toBe(3)
   expect(studio.pageErrors).toEqual([])
 })
 

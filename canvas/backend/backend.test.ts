@@ -219,11 +219,12 @@ test('a clip in the making goes along with its scene and is ordered once, and it
   await first.open({ scope, chapterTitle: '第二集' })
   const storyboard = { videos: [{ video: 1, prompt: '林舟推门' }] }
   const save = (cards: CanvasCard[]) => first.send('/api/vq/boards/chapter-2', { ...EMPTY_BOARD, cards }, 'PUT')
-  const bring = async (ordered: string) =>
-    (await first.send('/api/vq/moved-clips', { ...scope, documentId: 'd2', storyboard, ordered })).body as CanvasCard[]
+  const bring = async (...busy: string[]) =>
+    (await first.send('/api/vq/moved-clips', { ...scope, documentId: 'd2', storyboard, busy })).body as CanvasCard[]
   // It came when the other episode still had the scene, too.
   const copy = newCard('video', { prompt: '林舟推门', isUntouched: true, segment: { documentId: 'd2', video: 1 } })
   await save([copy])
+  expect(await bring()).toEqual([])
   const moved = await bring(copy.id)
   expect(moved).toMatchObject([{ id, segment: { documentId: 'd2' } }])
   await save(moved)

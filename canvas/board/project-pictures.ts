@@ -68,9 +68,13 @@ export function newerPictures({ segment, references }: CanvasCard, assets: Asset
   return (segment.newer ?? []).filter((picture) => !holds(references, picture) && isShown(picture))
 }
 
-/** Whether the clip shows somebody or something by a picture that the card has another one for by now. */
-export function hasFormerPictures({ references }: CanvasCard, { madeWith = [] }: CardResult, assets: Assets): boolean {
-  const fresh = references.filter((reference) => !holds(madeWith, reference))
-  const gone = madeWith.filter((reference) => reference.kind === 'image' && !holds(references, reference))
+/** Whether the clip has somebody or something by a picture or voice in whose place there is another one by now. */
+export function hasFormerMedia(
+  media: readonly CardReference[],
+  { madeWith = [] }: CardResult,
+  assets: Assets,
+): boolean {
+  const fresh = media.filter((reference) => !holds(madeWith, reference))
+  const gone = madeWith.filter((reference) => reference.kind !== 'video' && !holds(media, reference))
   return gone.some((reference) => findSameShown(reference, fresh, assets) !== undefined)
 }

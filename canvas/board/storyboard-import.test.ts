@@ -8,9 +8,10 @@ import { noticesOf } from './card-notices'
 import { chooseFor } from './choices'
 import { EMPTY_BOARD, newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
-import { chosenPicture, hasFormerPictures, newerPictures } from './project-pictures'
+import { chosenPicture, hasFormerMedia, newerPictures } from './project-pictures'
 import { followStoryboard, importStoryboard, successorOf } from './storyboard-import'
 import { describeOrder } from './storyboard-wish'
+import { mediaOf } from './voices'
 
 const picture = (assetId: string, characterName: string, appearanceName = ''): CanvasAssetReference => ({
   assetId,
@@ -380,12 +381,29 @@ test('a clip is of former pictures once its card shows the same person by anothe
     [[zhou, grey, winter], false],
   ]
   for (const [now, isFormer] of cases) {
-    const card = newCard('video', { references: referencesTo(...now) })
     // What was replaced is often deleted.
     for (const assets of [[...ASSETS, zhou], now])
-      expect(hasFormerPictures(card, { ...VIDEO, madeWith }, assets), `${now.map(({ assetId }) => assetId)}`).toBe(
-        isFormer,
-      )
-    expect(hasFormerPictures(card, VIDEO, ASSETS)).toBe(false)
+      expect(
+        hasFormerMedia(referencesTo(...now), { ...VIDEO, madeWith }, assets),
+        `${now.map(({ assetId }) => assetId)}`,
+      ).toBe(isFormer)
+    expect(hasFormerMedia(referencesTo(...now), VIDEO, ASSETS)).toBe(false)
   }
+})
+
+test('a clip speaks with a former voice once its character has another one', () => {
+  const face = { ...picture('grey', '林晚'), graphEntityIds: ['林晚'] }
+  const voice = (assetId: string): CanvasAssetReference => ({
+    ...{ assetId, kind: 'audio', category: 'character', label: '角色声音 · 林晚' },
+    ...{ referenceUrl: `/api/vq/assets/${assetId}`, graphEntityIds: ['林晚'] },
+  })
+  const card = newCard('video', { references: [referenceTo(face)!] })
+  const videoModes = [{ value: 'multimodal', allowedInputs: { image: 9, audio: 3 } }]
+  const mediaWith = (...voices: CanvasAssetReference[]) =>
+    mediaOf(card, chooseFor(card, catalogWith({ videoModes })), [face, ...voices])
+  const clip = { ...VIDEO, madeWith: mediaWith(voice('deep')) }
+  const cases = [voice('deep'), voice('high')].map((now) => hasFormerMedia(mediaWith(now), clip, [face, now]))
+  expect(cases).toEqual([false, true])
+  // Earlier versions did not note it.
+  expect(hasFormerMedia(mediaWith(voice('high')), { ...VIDEO, madeWith: mediaWith() }, [face])).toBe(false)
 })

@@ -1,8 +1,9 @@
 import type { CanvasAssetReference, CanvasCharacterAppearance } from '@shared/canvas/asset-reference'
 import { uniqueBy } from '@shared/values'
-import type { CanvasCard } from './card'
+import type { CanvasCard, CardReference } from './card'
 import { type CardChoices, modesOf } from './choices'
 import { presentReferences } from './new-card'
+import { asSent } from './sent-references'
 
 interface CharacterVoice {
   characterId: string
@@ -50,4 +51,13 @@ export function voicesOf(
     return []
   })
   return uniqueBy(voices, ({ audioUrl }) => audioUrl).slice(0, room)
+}
+
+/** All media that go along with a card's order: those that it names, and the voices of its people. */
+export function mediaOf(card: CanvasCard, choices: CardChoices, assets: readonly CanvasAssetReference[]) {
+  const sent = asSent(card, choices, assets)
+  const voices = voicesOf(sent, choices, assets).map(
+    ({ characterName, audioUrl: url }): CardReference => ({ kind: 'audio', url, label: `角色声音 · ${characterName}` }),
+  )
+  return [...sent.references, ...voices]
 }

@@ -1,5 +1,5 @@
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
-import { asRecord, asText } from '@shared/values'
+import { asRecord, asText, trimmedList } from '@shared/values'
 import type { CanvasCard } from '../../board/card'
 import { hasMade } from '../../board/outputs'
 import { isUnwritten, storyboardOf } from '../../board/storyboard-import'
@@ -8,17 +8,18 @@ import type { Backend } from '../backend'
 import { type Exchange, readJson, writeJson } from '../http/exchange'
 
 /**
- * The cards with which other episodes film segments that are new here, or `ordered`, since their scenes were moved to this
- * one. They stay there, too, and what they make from now on is on both boards.
+ * The cards with which other episodes film segments that are new here, or to be ordered now, since their scenes were moved
+ * to this one. They stay there, too, and what they make from now on is on both boards.
  */
 export async function bringMovedClips(backend: Backend, exchange: Exchange): Promise<void> {
-  const { boards, gateway, session, settings } = backend
+  const { boards, gateway, settings } = backend
   const { storyboard, ...place } = asRecord(await readJson(exchange))
   const [chapterId, documentId] = [asText(place.chapterId), asText(place.documentId)]
   const { content, outputs } = boards.read(chapterId)
   const segments = segmentsOf(documentId, storyboard as CanvasStoryboardContext)
-  const isOpen = (card: CanvasCard) => card.id === place.ordered && !hasMade(outputs[card.id]) && isUnwritten(card)
-  const own = [...content.cards.filter((card) => !isOpen(card)), ...content.removed]
+  const busy = trimmedList(place.busy)
+  const isOwn = (card: CanvasCard) => !busy.includes(card.id) || hasMade(outputs[card.id]) || !isUnwritten(card)
+  const own = [...content.cards.filter(isOwn), ...content.removed]
   const { open } = findSegments(segments, [[own, hasTextOf]])
   const filmed = new Map<string, { card: CanvasCard; from: string }>()
   for (const board of open.length > 0 ? boards.others(settings.projectId, [chapterId]) : []) {
@@ -41,9 +42,7 @@ export async function bringMovedClips(backend: Backend, exchange: Exchange): Pro
   const { found } = findSegments(open, [[[...filmed.values()].map(({ card }) => card), hasTextOf]])
   const moved = [...found].map(([id, next]): CanvasCard => {
     const { card, from } = filmed.get(id)!
-    const output = boards.read(from).outputs[id]!
-    boards.saveOutput(chapterId, id, output)
-    session.publish({ type: 'output', chapterId, cardId: id, output })
+    boards.saveOutput(chapterId, id, boards.read(from).outputs[id]!)
     const segment = { ...card.segment!, documentId, video: next.segment!.video, isReplaced: undefined }
     return { ...card, segment, removedAt: undefined }
   })

@@ -6,7 +6,7 @@ import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { CanvasCard } from '../../board/card'
 import { type CardChoices, chooseFor, openFrames } from '../../board/choices'
 import type { CardResult, CardRun } from '../../board/outputs'
-import { referencesSent } from '../../board/sent-references'
+import { mediaOf } from '../../board/voices'
 import { type GatewayClient, GatewayError } from '../gateway'
 import type { MediaLibrary } from '../library/media'
 import { readCatalogFor } from '../models'
@@ -47,7 +47,7 @@ const DENIALS = 10
 export class CanceledError extends Error {}
 
 /** What the settings of a card come to with the models of this moment. */
-export async function prepare({ gateway, record }: GenerationTask, card: CanvasCard): Promise<CardChoices> {
+export async function prepare({ gateway, record, readAssets }: GenerationTask, card: CanvasCard): Promise<CardChoices> {
   const choices = chooseFor(card, await readCatalogFor(card, gateway))
   if (!choices.modelValue) throw new Error('当前账号没有可用的模型。')
   if (!choices.model && isJimengLocalModelId(choices.modelValue)) {
@@ -55,7 +55,7 @@ export async function prepare({ gateway, record }: GenerationTask, card: CanvasC
   }
   const [open] = openFrames(card, choices.mode)
   if (open) throw new Error(`还没有生成：请先在参考素材里点选一张图片作${open}。`)
-  const madeWith = referencesSent(card, choices)
+  const madeWith = mediaOf(card, choices, await readAssets())
   record({ model: choices.modelValue, account: gateway.account() || undefined, madeWith })
   return choices
 }

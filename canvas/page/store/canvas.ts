@@ -83,15 +83,10 @@ export function createCanvas() {
   }
 
   const moves = createGate(1)
-  /** What was filmed of segments that are new here, or about to be ordered, while they were another episode's. Answers how many. */
-  const bringMovedClips = (
-    chapter: string,
-    documentId: string,
-    storyboard: CanvasStoryboardContext,
-    ordered?: string,
-  ) =>
+  /** What was filmed of segments that are new here, or to be ordered now, while they were another episode's. Answers how many. */
+  const bringMovedClips = (chapter: string, documentId: string, storyboard: CanvasStoryboardContext) =>
     moves.run(async () => {
-      const body = { chapterId: chapter, documentId, storyboard, ordered }
+      const body = { chapterId: chapter, documentId, storyboard, busy: busy.value }
       const moved = await askBackend<CanvasCard[]>('/api/vq/moved-clips', { body })
       if (moved.length === 0) return 0
       store.edit((content) => ({ ...content, cards: [...content.cards, ...moved] }), { chapter, keep: true })
@@ -100,14 +95,14 @@ export function createCanvas() {
     })
 
   /** The cards of a storyboard show what it says by now, also on a canvas that stays open for days. */
-  async function followProject(ordered?: string): Promise<void> {
+  async function followProject(): Promise<void> {
     await library.loadAssets()
     const { content, scope } = store.board.value ?? {}
     const documentId = content && storyboardOf(content)
     if (!documentId) return
     const path = `/api/vq/storyboard-context?${new URLSearchParams({ documentId })}`
     const storyboard = await askBackend<CanvasStoryboardContext>(path)
-    if (store.isEditable.value) await bringMovedClips(scope!.chapterId, documentId, storyboard, ordered)
+    if (store.isEditable.value) await bringMovedClips(scope!.chapterId, documentId, storyboard)
     // The author has gone to another episode, whose cards have made other things.
     if (store.chapterId.value !== scope?.chapterId) return
     const before = chosen.value
@@ -139,7 +134,7 @@ export function createCanvas() {
       if (shown && !isSameValue(termsOf(cardId), shown))
         throw new Error('模型、价格或规格刚刚有变化，还没有开始生成。请看过卡片上的设置，再点一次生成。')
       // The author may have chosen another face a moment ago, or corrected the storyboard.
-      await followProject(cardId).catch(() => {})
+      await followProject().catch(() => {})
       if (!isSameValue(wishOf(cardId), wished))
         throw new Error('这个镜头刚刚有变化，还没有开始生成。请看过卡片上现在的内容，再点一次生成。')
       const scope = store.board.value?.scope
