@@ -267,26 +267,20 @@ export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarg
 }
 
 /**
- * A numbered unit follows the one before it. Where every volume counts from 1, that is the author's, unless another one alone has
- * room for the number. `titles` are those that the plan is about to get.
+ * A numbered unit follows the one before it. Where every volume counts from 1, it goes to the plots that the same proposal moves,
+ * else to what the author writes. `titles` are those that the plan is about to get.
  */
 function newVolumeFinder(store: AppStore, titles: ReadonlyMap<string, string> = new Map()) {
-  const { chapters, outlineItems: former } = store
+  const { chapters, outlineItems: former, outlineVolumes: volumes } = store
   const isCounted = kindOf(store) === 'short-drama' || [chapters, former].every(volumesCountOn)
   const outlineItems = former.map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
-  const outlineVolumes = withPresentRanges(store.outlineVolumes, former, outlineItems)
-  const units = [...bookOf(store).unplannedChapters(), ...outlineItems]
+  const book = { chapters, outlineItems, outlineVolumes: withPresentRanges(volumes, former, outlineItems) }
+  const moved = isCounted ? undefined : former.find(({ id }) => titles.has(id))
+  const own = volumes.find(({ id }) => id === moved?.volumeId) ?? store.findAuthorVolume()
   return (title = ''): OutlineVolume | undefined => {
-    const own = store.findAuthorVolume()
-    const number = unitNumberOf(title)
-    if (!number) return own
-    function hasRoom(volume?: OutlineVolume): boolean {
-      const numbers = volume ? numbersOf(volume, units) : []
-      return !numbers.includes(number!) && Math.max(...numbers) >= number! - 1
-    }
-    const book = { chapters, outlineItems, outlineVolumes }
-    const found = isCounted ? volumeOfNumber(book, number) : [own, ...outlineVolumes].find(hasRoom)
-    return store.outlineVolumes.find(({ id }) => id === found?.id) ?? own
+    const number = isCounted ? unitNumberOf(title) : undefined
+    const found = number && volumeOfNumber(book, number)
+    return volumes.find(({ id }) => found && id === found.id) ?? own
   }
 }
 
