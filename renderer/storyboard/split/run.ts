@@ -98,8 +98,8 @@ async function generate(
   // Two automatic skills share the storyboard of a duration and model.
   if (findActiveScriptSplitRun(({ documentId }) => documentId === target.documentId)) throw new Error(ALREADY_UNDER_WAY)
   const order = { skillId: skill.id, modelKey, storyboardUserPrompt: userPrompt, storyboardOptions: options }
-  const episode = { ...target, projectId, chapterId, script: source.text }
   const held = split.orderedDocuments ?? chapterParallelDocuments
+  const episode = { ...target, projectId, chapterId, script: source.text, documents: held }
   const documents = createSplitDocuments({
     taskKey,
     projectId,
@@ -141,7 +141,7 @@ async function generate(
         options,
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
         isRemade: target.replaced !== undefined,
-        keepStanding: (storyboard) => keepStanding(storyboard, order, { ...episode, documents: held }),
+        keepStanding: (storyboard) => keepStanding(storyboard, order, episode),
         resumed,
         documents: {
           ...documents,
