@@ -230,6 +230,13 @@ test.each(['by hand', 'by the assistant'])(
   },
 )
 
+test('the next chapter counts one whose title tells no number', async () => {
+  const store = await aBook('novel', 3)
+  store.updateChapter('c3', { title: '验尸' })
+  store.createChapter('v1')
+  expect(store.chapters.at(-1)?.title).toBe('第4章：对质')
+})
+
 test('the next chapter stands before an epilogue that was written first', async () => {
   const store = await aBook('novel', 2)
   const last = store.createOutlineItem({ title: '尾声：归航', volumeId: 'v1' })

@@ -11,14 +11,13 @@ import {
   readConstraintWeight,
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
-import { bookOf } from '@shared/chapters/book'
 import { withoutAsides } from '@shared/chapters/outline-summary'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
 import { withPresentRanges } from '@shared/outline/moved-numbers'
-import { insertIntoStory, numbersOf, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
+import { insertIntoStory, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
