@@ -219,9 +219,10 @@ test('a filmed scene is paid for once, though its former episode was split anew,
     await split('分镜已生成，正在后台轻量软校验（可直接查看或编辑）', 0)
   }
 
-  // The last scene goes to the next episode, and the first gets another opening.
+  // The last scene goes to the next episode without its head, and the first gets another opening.
   const present = [scene('塔顶', 3), ...script.slice(0, 3)]
-  await writeIn(/^第2集/, ...script[3]!)
+  const headless = script[3]!.slice(1)
+  await writeIn(/^第2集/, ...headless)
   await write(...present.flat())
   cloud.queueReply(SPLIT, boardOf(...present))
   await split('批量拆分完成：成功 1 集。', 1)
@@ -229,7 +230,7 @@ test('a filmed scene is paid for once, though its former episode was split anew,
   await splitSecond(script[3]!)
   expect(clips('c2')).toEqual(before.slice(6))
 
-  await writeIn(/^第2集/, ...script[3]!, ...script[2]!)
+  await writeIn(/^第2集/, ...headless, ...script[2]!)
   await write(...present.slice(0, 3).flat())
   await button(page, '拆分剧本').click()
   await button(page, '去删去').click()

@@ -181,7 +181,7 @@ const index = ['## 完整 B 段索引', '', ...range(1, 12).map((unit) => `- B${
 const firstBatch = `${index}\n\n${units(1, 4)}${marker('continue next=B05 total=12')}`
 const laterBatches = [`${units(5, 8)}${marker('continue next=B09 total=12')}`, `${units(9, 12)}${marker('complete')}`]
 
-test('a fine storyboard that a crash cut off goes on from its checkpoint', async () => {
+test('a fine storyboard that a crash cut off goes on from its checkpoint, also where a word of the script was corrected since', async () => {
   const studio = await openDrama('c1', 'c2')
   const { cloud } = studio
   async function startFine() {
@@ -207,9 +207,12 @@ test('a fine storyboard that a crash cut off goes on from its checkpoint', async
   expect(checkpoint?.match(/^## B\d+/gm)).toEqual(['## B01', '## B02', '## B03', '## B04'])
   expect(copy).toContain('## B05')
 
+  await typeAtEnd(studio, '船来了。')
+  await untilSaved(studio)
   cloud.queueReply(TASK, ...laterBatches)
   await field(studio.page, '给创作助理的消息').fill('继续精细分镜')
   await studio.page.keyboard.press('Enter')
+  await studio.page.getByText(/剧本后来改过的地方，已写好的段落不会跟着改。$/).waitFor()
   await button(studio.page, '接着生成').click()
   await studio.page.getByText(/^已从精细分镜检查点继续，B05 及后续段落/).waitFor()
   await waitFor(() => expect(stored(studio).filter(isUnfinished)).toEqual([]))

@@ -54,7 +54,8 @@ export function afterDeletion(store: AppStore, chapterIds: readonly string[]): s
   const { left, joined } = plotsWithout(chapterIds, store.currentWorkspace)
   const names = joined.map(({ title }) => `“${title}”`)
   const notes = [
-    joined.length > 0 && `${listed(names, '个节点')}已经并进别的章节，大纲中会记为已完成，不再新建章节。`,
+    joined.length > 0 &&
+      `${listed(names, '个节点')}已经并进别的章节，大纲中会记为已完成，新增章节时跳过；要另写，请在大纲里改它的状态。`,
     left.length > joined.length &&
       '大纲中对应的节点会留下：后面有章节的，会当它发生过；没有的，新增章节时先写它。不要这段剧情，请把节点也删除。',
   ]

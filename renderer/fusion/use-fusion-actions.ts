@@ -134,10 +134,12 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       instruction: group ? group.instruction : studio.board.globalInstruction,
       placeholder: OUTLINE_HINT,
       material: ({ start, end }) => materialOf(start, end),
-      rewriteQuestion: ({ start, end }) =>
-        studio.board && !episodesWithin(studio.board, start, end).some(wants(store.selectedProjectId, 'outline'))
-          ? rewriteQuestion(`第${start}-${end}${unit}`, end - start + 1, outlineShort)
-          : undefined,
+      rewriteQuestion({ start, end }) {
+        const all = studio.board ? episodesWithin(studio.board, start, end) : []
+        const { length } = all.filter((slot) => !isDeletedThere(store, slot))
+        const isWhole = length > 0 && !all.some(wants(store.selectedProjectId, 'outline'))
+        return isWhole ? rewriteQuestion(`第${start}-${end}${unit}`, length, outlineShort) : undefined
+      },
       submit({ instruction, ...range }) {
         if (group) void outlines.generateGroup(group.id, instruction, range)
         else void outlines.generateOutlineRange(range, instruction)

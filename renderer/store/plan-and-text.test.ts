@@ -205,6 +205,48 @@ test('behind a plot that was brought forward, the others follow once one of them
   ])
 })
 
+test.each(['by hand', 'by the assistant'])(
+  'a blank chapter goes along with its plot that is moved %s, and no written one',
+  async (by) => {
+    const store = await aBook('novel', 2)
+    for (const _ of ['验尸', '对质']) store.createChapter('v1')
+    if (by === 'by hand') {
+      store.moveOutlineItem('i4', 'i3')
+      store.moveOutlineItem('i2', 'i1')
+    } else {
+      const update = (matchTitle: string, title: string) => ({ matchTitle, title, reason: '对调' })
+      const outlineUpdates = [
+        ...[update('第3章：验尸', '第4章：验尸'), update('第4章：对质', '第3章：对质')],
+        ...[update('第1章：葬礼', '第2章：葬礼'), update('第2章：遗嘱', '第1章：遗嘱')],
+      ]
+      writeBack(
+        store,
+        buildReviewFiles(store, { summary: '', ...createEmptySettingProposalDraft(), outlineUpdates }, {}),
+        {},
+      )
+    }
+    expect(store.outlineItems.map(({ id }) => id)).toEqual(['i2', 'i1', 'i4', 'i3', 'i5'])
+    expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['i1', 'i2', 'i4', 'i3'])
+  },
+)
+
+test('the next chapter counts one whose title tells no number', async () => {
+  const store = await aBook('novel', 3)
+  store.updateChapter('c3', { title: '验尸' })
+  store.createChapter('v1')
+  expect(store.chapters.at(-1)?.title).toBe('第4章：对质')
+})
+
+test('the next chapter stands before an epilogue that was written first', async () => {
+  const store = await aBook('novel', 2)
+  const last = store.createOutlineItem({ title: '尾声：归航', volumeId: 'v1' })
+  store.updateChapter(store.createChapterFromOutlineItem(store.outlineItems.find(({ id }) => id === last)!), {
+    content: TEXT,
+  })
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(1))).toEqual(['第2章：遗嘱 i2', '第3章：验尸 i3', `尾声：归航 ${last}`])
+})
+
 test('a chapter of its author’s own at the end leaves the plot to the one behind it', async () => {
   const store = await aBook('novel', 4)
   store.updateChapter('c4', { title: '第4章：夜宴', outlineItemId: '' })
@@ -226,11 +268,13 @@ test('a chapter without a number comes to stand at the end of its new volume', a
   expect(titles(store.chapters)).toEqual(['遗嘱', '验尸', '对质', '葬礼'])
 })
 
-test('both halves of a split chapter are written anew from the plan of today', async () => {
+test('both halves of a split chapter are written anew from the plan of today, also where one is an earlier version again', async () => {
   const store = await aBook('novel', 3)
   const half = store.createChapter('v1')
   store.updateChapter(half, { title: '第2章：遗嘱（下）', content: TEXT, outlineItemId: 'i2' })
+  await store.saveChapterVersion('c2')
   store.updateOutlineItem('i2', { summary: '遗嘱是假的。' })
+  await store.restoreChapterVersion(store.chapterVersions[0]!.id)
   const plots = store.chapters.map(bookOf(store).plotOf)
   expect(plots).toEqual(['全镇送葬。', '遗嘱是假的。', '指甲里有船漆。', '遗嘱是假的。'])
 })

@@ -8,6 +8,7 @@ import { type PagePatch, shelfPartOf } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { onScopeDispose, watch } from 'vue'
 import type { ChapterEditing } from './chapters/editing'
+import { keepFormerStoryboards } from './chapters/former-storyboards'
 import type { ReplacedDocuments } from './chapters/replaced-documents'
 import type { StoreCore } from './core'
 import { renumbered, withHeldRecords } from './core/lists'
@@ -113,6 +114,7 @@ export function createWorkspacePatches(
     if (before && after) {
       unread.markWorkspaceImageAdditions(projectId, before, after)
       replaced.note(before.chapterParallelDocuments, after.chapterParallelDocuments)
+      keepFormerStoryboards(projectId, before, after)
     } else unread.markNewImages(projectId, newImages)
     keepAsCopies(projectId, overtaken)
     if (open) tellOfDeletion(patch, open)

@@ -13,7 +13,7 @@ export const OF_OTHER_SETTINGS = '剧本没变、设置不同'
 
 export function compareWithOrder(choices: ScriptSplitRunOptions & { skill: SplitSkill; modelKey: string }) {
   const { skill, modelKey, userPrompt: storyboardUserPrompt, storyboardOptions } = choices
-  const order = { skillId: skill.id, skillVersion: skill.version, modelKey, storyboardUserPrompt, storyboardOptions }
+  const order = { skillId: skill.id, modelKey, storyboardUserPrompt, storyboardOptions }
   const orderMark = fnv1aBase36(JSON.stringify(orderOf(order)))
   const isUnrenewed = findUnrenewed()
   /** Whoever goes back to the settings before does not want what he has stopped. */

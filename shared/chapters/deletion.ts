@@ -49,6 +49,8 @@ function detachThread(thread: PlotThread, homes: ReadonlyMap<string, string>): P
 
 /** In characters. A shorter text may stand in another one by chance. */
 const LEAST_JOINED = 200
+/** Two scripts with the same cast have a quarter of their lines in common. */
+const JOINED_SHARE = 0.5
 
 /**
  * Of each of these chapters, the one in which its text stands by now, as far as the page has both in memory: whoever joins two
@@ -63,7 +65,8 @@ function findHomes(chapterIds: readonly string[], { chapters, chapterVersions }:
       // It may have been emptied before.
       const own = [...chapters.filter((one) => one.id === id), ...chapterVersions.filter((one) => one.chapterId === id)]
       const text = own.map(textOf).find(Boolean) ?? ''
-      const home = others.find((other) => text.length >= LEAST_JOINED && !isReplacedBy(text, other.text))
+      const isLong = text.length >= LEAST_JOINED
+      const home = others.find((other) => isLong && !isReplacedBy(text, other.text, JOINED_SHARE))
       return [id, home?.id ?? '']
     }),
   )

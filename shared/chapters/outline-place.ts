@@ -5,6 +5,7 @@ import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/n
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { isGivenBack } from '@shared/text/title-marks'
+import { isClosingUnit } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type Book, bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
@@ -30,7 +31,8 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
   const own = chaptersOfBook(book.chapters.filter(ofVolume(volumeId)))
   const { itemOf, tellersOf } = bookOf({ ...book, outlineItems: items })
-  const told = itemOf(own.findLast(itemOf))
+  // An epilogue may be written first.
+  const told = itemOf(own.findLast((chapter) => itemOf(chapter) && !isClosingUnit(chapter.title)))
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
   const isWaiting = !told && own.length > 0 && unitNumberOf(items[0]?.title ?? '')
@@ -68,28 +70,29 @@ export function placedByPlan(
   return inVolumeOrder(insertByOutline(others, chapter, outlineItems), outlineVolumes)
 }
 
+/** Whether nobody has moved the chapter by hand. */
+export const standsAsPlanned = (book: Plan, chapter: ChapterRecord): boolean =>
+  placedByPlan(book, chapter).every(({ id }, at) => id === book.chapters[at]?.id)
+
 interface ItemChange {
   kind: ProjectKind
   /** The item that was given another place. */
   movedId?: string
+  isBlank?(chapter: ChapterRecord): boolean
 }
 
 /**
- * The chapters of a book whose items became `next`: one that an item tells goes along with it to another volume. In a
- * short drama it also follows the item's place and number.
+ * The chapters of a book whose items became `next`: one that an item tells goes along with it to another volume, and a
+ * blank one to any place. In a short drama it always does, and follows the item's number.
  */
-export function followItems(
-  { chapters, outlineItems, outlineVolumes }: Plan,
-  next: Items,
-  { kind, movedId }: ItemChange,
-): ChapterRecord[] {
+export function followItems(book: Plan, next: Items, { kind, movedId, isBlank }: ItemChange): ChapterRecord[] {
+  const { chapters, outlineItems, outlineVolumes } = book
   const formerOf = new Map(outlineItems.map((item) => [item.id, item]))
   let placed = [...chapters]
   for (const item of next) {
     const former = formerOf.get(item.id)
-    const isPlaced = former?.volumeId !== item.volumeId || (kind === 'short-drama' && item.id === movedId)
     const isNumbered = kind === 'short-drama' && former?.title !== item.title
-    if (!former || (!isPlaced && !isNumbered)) continue
+    if (!former || (former.volumeId === item.volumeId && item.id !== movedId && !isNumbered)) continue
     for (const chapter of chapters) {
       if (chapter.outlineItemId !== item.id || chapter.volumeId !== former.volumeId) continue
       const numbered = isNumbered ? followNumber(chapter.title, former.title, item.title) : chapter.title
@@ -97,9 +100,11 @@ export function followItems(
       const followed = { ...retitled(chapter, title), volumeId: item.volumeId }
       // Another number is no other place: its author may have put the episode elsewhere than its item.
       const others = placed.filter(({ id }) => id !== chapter.id)
-      placed = isPlaced
-        ? insertByOutline(others, followed, next)
-        : placed.map((each) => (each.id === chapter.id ? followed : each))
+      const isFree = kind === 'short-drama' || (isBlank?.(chapter) && standsAsPlanned(book, chapter))
+      placed =
+        former.volumeId !== item.volumeId || (item.id === movedId && isFree)
+          ? insertByOutline(others, followed, next)
+          : placed.map((each) => (each.id === chapter.id ? followed : each))
     }
   }
   return inVolumeOrder(placed, outlineVolumes)

@@ -1,5 +1,4 @@
 // What a request is shown of the segments around the ones that it writes.
-import { clamp } from '@shared/values'
 import { parseStoryboardShotLayout } from './shots'
 
 const CONTINUITY_METADATA_PATTERN = /^(?:场景|人物|道具|总时长|光影与摄像|空间拓扑|俯视站位参考|指代)[：:]/
@@ -26,6 +25,6 @@ export function extractPreviousSegmentContinuityTail(block: string): string {
   return [...metadataOf(block), ...shotRowsOf(block).slice(-2), handOverOf(block)].filter(Boolean).join('\n')
 }
 
-export function extractNextSegmentContinuityHead(block: string, shotCount = 2): string {
-  return [...metadataOf(block), ...shotRowsOf(block).slice(0, clamp(shotCount, 0, 5))].join('\n')
+export function extractNextSegmentContinuityHead(block: string): string {
+  return [...metadataOf(block), ...shotRowsOf(block).slice(0, 2)].join('\n')
 }

@@ -37,10 +37,11 @@ export interface SplitFacts {
   userPrompt?: string
   previousEpisode?: StoryboardContinuityInput
   visualStyle?: string
+  resumed?: ChapterParallelDocument
 }
 
 export function splitDocumentFields(
-  { skill, source, options, userPrompt, previousEpisode, visualStyle }: SplitFacts,
+  { skill, source, options, userPrompt, previousEpisode, visualStyle, resumed }: SplitFacts,
   { modelKey, meta }: SplitAuthor,
 ) {
   return {
@@ -56,8 +57,8 @@ export function splitDocumentFields(
     storyboardContinuitySource: previousEpisode,
     modelKey,
     modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),
-    // A candidate screenplay comes from the episode's own text, too, and is as new as that.
-    ...sourceFieldsOf(getPlainTextFromEditorContent(source.chapter.content)),
+    // A candidate screenplay comes from the episode's own text, too, and is as new as that. One that goes on is as old as its half.
+    ...sourceFieldsOf(resumed?.sourceText || getPlainTextFromEditorContent(source.chapter.content)),
   }
 }
 

@@ -29,11 +29,11 @@ export interface SplitTarget {
 type SplitOrder = Partial<ChapterParallelDocument>
 
 export const orderOf = (made: SplitOrder) => [
-  ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || ''],
+  ...[made.skillId, made.modelKey, made.storyboardUserPrompt || ''],
   parseStoryboardOptionsSnapshot(made.storyboardOptions),
 ]
 
-/** Whether a document was ordered alike. Its text may have changed since, and its style follows the project by itself. */
+/** Whether a document was ordered alike. Its text may have changed since, and by themselves its style and the skill. */
 export const isOfOrder = (made: SplitOrder, order: SplitOrder): boolean => isSameValue(orderOf(made), orderOf(order))
 
 interface SplitPlace {

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { scriptChangesFor, withStandingSegments } from './standing-segments'
+import { withSceneHead } from './told-lines'
 
 const standingSegments = (storyboard: string, before: string, now: string) =>
   scriptChangesFor(storyboard, before, now).segments.flatMap(({ video, isStanding }) => (isStanding ? video : []))
@@ -120,7 +121,9 @@ const movedToFront = FILMED.toSpliced(4, 1).toSpliced(0, 0, FILMED[4]!)
 
 it.each<[string, string[], string[], number[], number[]]>([
   ['an action stands above the first scene', FILMED, ['△雨下了一夜。', ...LONG], [1], []],
+  ['it begins with the end of the scene before', FILMED, ['林晚：走。', '顾言：去哪？', ...LONG], [], []],
   ['it is night by now', FILMED, LONG.with(5, '1-2 码头 日 外'), [3, 4], []],
+  ['its first scene has lost its head', FILMED, LONG.slice(1), [1, 2], []],
   ['a scene is cut', FILMED, LONG.toSpliced(5, 5), [], [3, 4]],
   [
     'a scene is cut whose speeches are told in parts',
@@ -220,6 +223,17 @@ it('a scene that has changed its place is filmed already', () => {
   const result = withStandingSegments(next, { storyboard: FILMED.join('\n'), script: LONG.join('\n') }, script)
   expect(result.kept).toEqual([1, 2, 3, 4, 5, 6])
   expect(result.storyboard.match(/(?<=｜).{2}$/gm)).toEqual(['仓库', '仓库', '船上', '船上', '码头', '码头'])
+})
+
+it.each([
+  ['below the same head', LONG.slice(5, 7)],
+  ['without a head', []],
+])('the second half of a scene is filmed where another episode begins with it, %s', (_, head) => {
+  const former = { storyboard: FILMED.join('\n'), script: LONG.join('\n'), scriptThere: LONG.slice(0, 9).join('\n') }
+  const said = [LONG[9]!, ...LONG.slice(13)].map((line) => line.split('：')[1]!)
+  const next = said.map((words, at) => segment(at + 1, '新写', words)).join('\n')
+  const script = withSceneHead([...head, ...LONG.slice(9)].join('\n'), former.script)
+  expect(withStandingSegments(next, former, script).kept).toEqual([1, 2, 3])
 })
 
 it('a scene that has come from another episode is filmed already, though what stood above it there has stayed', () => {

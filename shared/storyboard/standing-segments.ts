@@ -1,6 +1,7 @@
 // A script was changed in part. Which segments of its storyboard stand, word for word?
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { diffArrays } from 'diff'
+import { extractShortDramaDialogueTurns } from './dialogue'
 import { parseStoryboardPromptHeader } from './segment-header'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
@@ -19,6 +20,9 @@ function changesBetween(lines: readonly string[], written: readonly string[]): C
   const [before, now] = [lines, written].map((script) => script.map(wordsOfLine)) as [string[], string[]]
   const [openings, newOpenings] = [lines, written].map(openingsOf) as [number[], number[]]
   const changes: Change[] = []
+  // Who speaks and is answered above the first head goes on with a scene of the episode before.
+  const above = written.slice(0, newOpenings[0] ?? 0).filter((line) => extractShortDramaDialogueTurns(line).length > 0)
+  if (above.length > 1) newOpenings.unshift(0)
   let [at, present] = [0, 0]
   for (const { added, removed, count } of diffArrays(before, now)) {
     const last = changes.at(-1)

@@ -32,6 +32,16 @@ export function wordsOfLine(line: string): string {
   return scene ? wordsOf(line).replace(scene, '') : wordsOf(line)
 }
 
+/** A script that begins in the middle of a scene, below the head that the scene had in its former one. */
+export function withSceneHead(script: string, former: string): string {
+  const lines = linesOf(former)
+  const [first = ''] = linesOf(script).map(wordsOfLine)
+  const at = lines.findIndex((line) => wordsOfLine(line) === first)
+  const opening = openingsOf(lines).findLast((place) => place <= at) ?? at
+  const head = lines.slice(opening, at).filter((line, place) => place === 0 || isLabelled(line))
+  return [...head, withoutHeading(script.trim())].join('\n')
+}
+
 /** Whether a storyboard quotes the speech, or has the action in the script's own words. */
 export function tellsVerbatim(storyboard: string, line: string): boolean {
   const turns = extractShortDramaDialogueTurns(line)

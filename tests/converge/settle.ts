@@ -52,16 +52,16 @@ export async function settleConflicts(
   return answer.result.length
 }
 
-/** Answers whether there was anything to publish. */
-async function publish(studio: Machine, work: Work, isAgain = false): Promise<boolean> {
+/** Answers whether there was anything to publish. Episodes that `areNumbered` must be so without their authors. */
+async function publish(studio: Machine, work: Work, areNumbered: boolean, isAgain = false): Promise<boolean> {
   const { projectId } = work
-  await numberEpisodes(studio, work)
+  if (!areNumbered) await numberEpisodes(studio, work)
   const preview = await studio.call('previewCanonicalChapterPublication', { projectId })
   if (!preview.success) throw new Error(preview.error)
   const { planHash, changes, orderChanged, volumesRenamed, canPublish, blockingIssues } = preview.result
   if (changes.length === 0 && !orderChanged && !volumesRenamed) return false
   // A teammate's episodes may have come in while these were numbered.
-  if (!canPublish && !isAgain) return publish(studio, work, true)
+  if (!canPublish && !areNumbered && !isAgain) return publish(studio, work, areNumbered, true)
   if (!canPublish) throw new Error(`Not to be published: ${JSON.stringify(blockingIssues)}`)
   const published = await studio.call('publishCanonicalChapters', { projectId, expectedPlanHash: planHash })
   if (!published.success) throw new Error(published.error)
@@ -74,6 +74,7 @@ export async function settle(
   works: readonly Work[],
   random: Random,
   ledger: Ledger,
+  { areNumbered = false } = {},
 ): Promise<string[]> {
   let open: string[] = []
   for (let turn = 0; turn < MOST_TURNS; turn++) {
@@ -87,7 +88,7 @@ export async function settle(
         if (pushed > 0) note(`sent ${pushed} records in the last turn`)
         for (const trouble of troubles) note(trouble)
         if ((await settleConflicts(studio, work, random, ledger)) > 0) note('had conflicts in the last turn')
-        if (work.ownerType === 'team' && (await publish(studio, work))) note('published in the last turn')
+        if (work.ownerType === 'team' && (await publish(studio, work, areNumbered))) note('published in the last turn')
       }
       // A studio's own run may have sent something behind those that were asked before it.
       if (revisions.size > 1) open.push(`${work.projectId}: the cloud went on in the last turn`)

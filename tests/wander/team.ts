@@ -6,6 +6,7 @@ import { delay } from '@shared/async/waits'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { onTestFinished } from 'vitest'
+import { numberEpisodes } from '../converge/edits'
 import { createLedger } from '../converge/ledger'
 import type { Machine } from '../converge/machines'
 import { planFaults } from '../converge/plan'
@@ -146,10 +147,13 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
       const plans = [author, mate].map(
         ({ store }) => new Map(store.chapters.map((each) => [each.id, each.outlineItemId])),
       )
-      await author.pause(false)
       const machines = [author, mate].map(machineOf)
+      // From then on the studio sees to it that both can publish.
+      for (const machine of machines) await numberEpisodes(machine, work)
+      await author.pause(false)
       // Whoever is asked keeps both.
-      const faults = await settle(machines, [work], { ...random, pick: () => 'copy' as never }, createLedger())
+      const keepsBoth = { ...random, pick: () => 'copy' as never }
+      const faults = await settle(machines, [work], keepsBoth, createLedger(), { areNumbered: true })
       if (faults.length) throw new Fault('team', faults.join('\n'))
       for (let looks = 1, books = ['', '-']; books[0] !== books[1]; looks++) {
         books = await Promise.all([author, mate].map(bookOf))

@@ -44,9 +44,8 @@ export function recordWorkspaceSyncRunLog(
       updated_at: now,
     },
   )
-  // Texts that were replaced are not pushed out by runs that failed.
-  const sameKind = `AND status ${status === 'conflict' ? '=' : '<>'} 'conflict'`
-  newestOnly(db, 'cloud_sync_run_log', run.projectId, 'updated_at', sameKind)
+  // Texts that were replaced stand nowhere else.
+  newestOnly(db, 'cloud_sync_run_log', run.projectId, 'updated_at', "AND status <> 'conflict'")
 }
 
 export function recordPatchLog(
@@ -131,7 +130,7 @@ const SOURCES: { table: string; time: string; entryOf(row: Row): WorkspaceCloudS
 /** It tells what the author had written in a place that the cloud's version has taken. */
 const holdsText = ({ status, phase }: WorkspaceCloudSyncLogEntry) => phase !== undefined && status === 'conflict'
 
-/** Patches, pushes and runs of a project in one history, newest first. Texts that stand nowhere else are not crowded out. */
+/** Patches, pushes and runs of a project in one history, newest first. No text that stands nowhere else is left out. */
 export function readWorkspaceCloudSyncLogs(
   db: SqliteDatabase,
   projectId: string,
@@ -139,11 +138,12 @@ export function readWorkspaceCloudSyncLogs(
 ): WorkspaceCloudSyncLogEntry[] {
   const limit = clamp(Math.floor(requested || 100), 1, 500)
   const entries = SOURCES.flatMap(({ table, time, entryOf }) =>
-    statement(db, `SELECT * FROM ${table} WHERE project_id = ? ORDER BY ${time} DESC, rowid DESC LIMIT ?`)
-      .all(projectId, limit)
+    statement(db, `SELECT * FROM ${table} WHERE project_id = ? ORDER BY ${time} DESC, rowid DESC`)
+      .all(projectId)
       .map(entryOf),
   )
   const newestFirst = entries.sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
-  const shown = [...new Set([...newestFirst.filter(holdsText), ...newestFirst])].slice(0, limit)
-  return newestFirst.filter((entry) => shown.includes(entry))
+  const texts = newestFirst.filter(holdsText)
+  const shown = new Set([...new Set([...texts, ...newestFirst])].slice(0, Math.max(limit, texts.length)))
+  return newestFirst.filter((entry) => shown.has(entry))
 }

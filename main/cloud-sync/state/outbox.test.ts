@@ -93,4 +93,8 @@ it('a text that was replaced can be read after a day of pulls', async () => {
   const entries = readWorkspaceCloudSyncLogs(db, 'p1', 100)
   expect(entries).toHaveLength(100)
   expect(entries.at(-1)).toMatchObject({ error: '本机原来的内容' })
+  // So can all of them after a long absence.
+  for (let text = 0; text < 600; text++)
+    recordWorkspaceSyncRunLog(db, { projectId: 'p1', phase: '', status: 'conflict', error: `原来的${text}` })
+  expect(readWorkspaceCloudSyncLogs(db, 'p1', 400).at(-1)).toMatchObject({ error: '本机原来的内容' })
 })

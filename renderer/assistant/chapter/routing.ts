@@ -70,7 +70,7 @@ export const OTHER_WORK_QUESTIONS = {
   },
   storyboard: {
     title: '接着生成精细分镜？',
-    content: '要从断开的地方接着生成，还是让创作助理回答这句话？',
+    content: '要从断开的地方接着生成，还是让创作助理回答这句话？剧本后来改过的地方，已写好的段落不会跟着改。',
     positiveText: '接着生成',
     negativeText: '问创作助理',
   },

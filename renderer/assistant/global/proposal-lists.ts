@@ -280,12 +280,10 @@ function newVolumeFinder(store: AppStore, titles: ReadonlyMap<string, string> = 
     const own = store.findAuthorVolume()
     const number = unitNumberOf(title)
     if (!number) return own
-    function hasRoom(volume?: OutlineVolume): boolean {
-      const numbers = volume ? numbersOf(volume, units) : []
-      return !numbers.includes(number!) && Math.max(...numbers) >= number! - 1
-    }
-    const book = { chapters, outlineItems, outlineVolumes }
-    const found = isCounted ? volumeOfNumber(book, number) : [own, ...outlineVolumes].find(hasRoom)
+    const hasRoom = (numbers: number[]) => !numbers.includes(number) && Math.max(...numbers) >= number - 1
+    const found = isCounted
+      ? volumeOfNumber({ chapters, outlineItems, outlineVolumes }, number)
+      : [own, ...outlineVolumes].find((volume) => volume && hasRoom(numbersOf(volume, units)))
     return store.outlineVolumes.find(({ id }) => id === found?.id) ?? own
   }
 }

@@ -31,7 +31,8 @@ it('offers to delete a plot with the last chapter that tells it', async () => {
 it('writes no plot again whose chapter was joined with another one, but that of one that was deleted with its text', async () => {
   const names = ['葬礼', '遗嘱', '验尸', '对质']
   const items = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
-  const textOf = (name: string) => `<p>${`${name}那天雾没有散。`.repeat(30)}</p>`
+  // Scripts name their cast again and again.
+  const textOf = (name: string) => `<p>${`${name}那天雾没有散。`.repeat(30)}${'人物：林晚、顾沉。'.repeat(10)}</p>`
   const chapters = items
     .slice(0, 3)
     .map(({ id, title }) => aChapter({ id, title, outlineItemId: id, content: textOf(id) }))

@@ -1,6 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import { bookOf } from '@shared/chapters/book'
-import { placedByPlan } from '@shared/chapters/outline-place'
+import { placedByPlan, standsAsPlanned } from '@shared/chapters/outline-place'
 import { nextChapterOf } from '@shared/chapters/outline-sync'
 import { withTie } from '@shared/chapters/plan-links'
 import { ownNameOf } from '@shared/chapters/reimport'
@@ -67,10 +67,8 @@ export function movedToPlot(store: AppStore, told: ChapterRecord): ChapterRecord
   const held = chapters.find(({ id }) => id === told.id)
   const isBlank = currentProject?.projectKind === 'novel' && store.getChapterWordCount(told.id) === 0
   if (!isBlank || !held || !told.outlineItemId || told.outlineItemId === held.outlineItemId) return undefined
-  const isAsNow = (others: ChapterRecord[]) => others.every(({ id }, at) => id === chapters[at]?.id)
-  if (held.volumeId === told.volumeId && !isAsNow(placedByPlan(store, held))) return undefined
-  const placed = placedByPlan(store, told)
-  return isAsNow(placed) ? undefined : placed
+  const isMoved = standsAsPlanned(store, held) && !standsAsPlanned(store, told)
+  return isMoved || held.volumeId !== told.volumeId ? placedByPlan(store, told) : undefined
 }
 
 /** A chapter that goes along with its plot is moved once it tells that. */

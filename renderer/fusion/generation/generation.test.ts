@@ -457,10 +457,13 @@ test('an older board does not take its own outlines for the words of others', as
 })
 
 test('an episode that its author has taken out of the plan is written only when he asks for it alone', async () => {
-  const { store, sync, put, slot, scripts, asked } = await openBoard()
+  const { store, sync, put, slot, outlines, scripts, asked } = await openBoard()
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲${number}` }) })
   sync([1, 2, 3])
   await store.deleteOutlineItem(slot(2)!.outlineItemId)
+  await outlines.generateOutlineRange({ start: 1, end: 3, isRewrite: true })
+  expect(asked.splice(0)).toEqual([['short-drama-fusion-outline-batch', [1, 3]]])
+  await outlines.generateOutlineRange({ start: 1, end: 3 })
   await scripts.generateSelectedEpisodeRange(1, 3)
   expect(asked.map(([, number]) => number)).toEqual([1, 3])
   await scripts.generateEpisodeScript(2)

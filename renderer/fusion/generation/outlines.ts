@@ -23,12 +23,15 @@ import { noteAnew, wants } from './wanted'
 const EPISODE_TIMEOUT_MS = 300_000
 export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
 
+/** What is deleted in the project is rewritten only by its own button. */
+const rewritable = (run: FusionRun, start: number, end: number) =>
+  episodesWithin(run.board(), start, end).filter((episode) => !run.isDeleted(episode))
+
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
 function wantedNumbers(run: FusionRun, start: number, end: number, isRewrite: boolean): number[] {
   run.takeOver()
-  const isWanted = wants(run.projectId, 'outline')
-  return episodesWithin(run.board(), start, end)
-    .filter((episode) => isRewrite || isWanted(episode))
+  const lacking = episodesWithin(run.board(), start, end).filter(wants(run.projectId, 'outline'))
+  return (isRewrite ? rewritable(run, start, end) : lacking)
     .map(({ episodeNumber }) => episodeNumber)
     .filter((number) => !run.marks().outlines.includes(number))
 }
@@ -176,7 +179,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change((board) => changeGroup(board, groupId, (held) => ({ ...held, instruction })))
     const { unit, outlineShort } = run.words
     const numbers = wantedNumbers(run, start, end, isRewrite)
-    if (isRewrite) noteAnew(run.projectId, 'outline', episodesWithin(run.board(), start, end))
+    if (isRewrite) noteAnew(run.projectId, 'outline', rewritable(run, start, end))
     if (numbers.length === 0) messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     else if (!(await generateOutlines(run, group, numbers, instruction)))
       messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
@@ -199,7 +202,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const isForAll = start <= 1 && end >= targetEpisodeCount
     const wish = isForAll ? instruction.trim() : wishAlone(instruction, globalInstruction)
     if (isForAll) run.change((board) => ({ ...board, globalInstruction: wish }))
-    if (isRewrite) noteAnew(run.projectId, 'outline', episodesWithin(run.board(), start, end))
+    if (isRewrite) noteAnew(run.projectId, 'outline', rewritable(run, start, end))
 
     async function generatePart({ group, ...part }: GroupPart, order: Series['order']): Promise<void> {
       const numbers = wantedNumbers(run, part.start, part.end, isRewrite)

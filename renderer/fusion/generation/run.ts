@@ -5,12 +5,13 @@ import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { type BoardChange, ensureGroupAllocation, isBlankBoard } from '@shared/fusion/board'
 import { renamedPeople } from '@shared/fusion/present-names'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
-import type { FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { pickFields } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
 import { placesInBook, withFormalTexts } from '../formal-texts'
+import { isDeletedThere } from '../project/outlines'
 import { useFusionBoard } from '../use-fusion-board'
 import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { storyAround } from './story-around'
@@ -91,6 +92,7 @@ export function beginFusionRun() {
     board,
     /** Again before each group of a long range: the author may have written it meanwhile. */
     takeOver: () => studio.takeOver(projectId),
+    isDeleted: (slot: FusionEpisodeSlot) => isDeletedThere(store.getProjectWorkspace(projectId), slot),
     /** As the book has them: each script takes up the one before. */
     scriptsWanted(start: number, end: number, isRewrite?: boolean) {
       const wanted = scriptsWanted(store, projectId, start, end, isRewrite)

@@ -1,7 +1,7 @@
 // A scene that has left its episode may turn up in another one, and its clips are paid for.
-import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
-import { asText, uniqueId } from '@shared/values'
+import { asText } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { createKeptList } from '../kept-list'
 
 const former = createKeptList(
@@ -15,12 +15,21 @@ const former = createKeptList(
   500_000,
 )
 
-/** Before they follow another script, or go with their episodes. */
-export function keepFormerStoryboards(projectId: string, documents: readonly ChapterParallelDocument[]): void {
-  const made = documents.filter(({ storyboardOptions }) => storyboardOptions)
-  // The report can be longer than the storyboard.
-  const light = made.map((document) => ({ ...document, storyboardSoftCheck: undefined }))
-  if (made.length > 0) former.keep(...light.map((document) => ({ id: uniqueId('former'), projectId, document })))
+type Boards = Pick<ProjectWorkspace, 'chapters' | 'chapterParallelDocuments'>
+
+/** Those that follow another script now, or have gone with their episodes, here or on another machine. */
+export function keepFormerStoryboards(projectId: string, before: Boards, now: Boards): void {
+  const chapterIds = now.chapters.map(({ id }) => id)
+  const present = new Map(now.chapterParallelDocuments.map((document) => [document.id, document]))
+  const entries = before.chapterParallelDocuments.flatMap((document) => {
+    const { id, chapterId, content, sourceText, storyboardOptions, updatedAt } = document
+    const next = present.get(id)
+    const isFollowed = next && (next.content === content || next.sourceText === sourceText)
+    if (!storyboardOptions || (next ? isFollowed : chapterIds.includes(chapterId))) return []
+    // Two windows keep the same. The report can be longer than the storyboard.
+    return { id: `${id} ${updatedAt}`, projectId, document: { ...document, storyboardSoftCheck: undefined } }
+  })
+  if (entries.length > 0) former.keep(...entries)
 }
 
 const formerOf = (projectId: string) => former.list().filter((held) => held.projectId === projectId)

@@ -80,7 +80,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
       // Only the plan knows whether a new volume counts on.
       const isOpening = unitNumbers(chapters.filter((chapter) => chapter.volumeId === volumeId)).length === 0
       const title = withNumber(source.title, isOpening ? Math.max(unitNumberOf(source.title) ?? 0, next) : next)
-      return addAndOpen(createChapterDraftFromOutlineItem({ ...source, title }, projectKind()))
+      return addAndOpen(createChapterDraftFromOutlineItem({ ...source, title }, projectKind()), insertByOutline)
     }
     const title =
       projectKind() === 'novel'
@@ -141,8 +141,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
       for (const id of ids) persistence.queueExplicitCloudDelete(projectId, entityType, id)
     }
     for (const id of chapterIds) ledger.forget(chapterKey(projectId, id))
-    const storyboards = workspace().chapterParallelDocuments.filter(({ chapterId }) => chapterIds.includes(chapterId))
-    keepFormerStoryboards(projectId, storyboards)
+    keepFormerStoryboards(projectId, workspace(), collections)
 
     if (fallbackChapterId !== selectedChapterId.value) state.currentChapterSelection.value = null
     selectedChapterId.value = fallbackChapterId

@@ -38,18 +38,19 @@ export function createParallelDocuments(
   ): ChapterParallelDocument | undefined {
     const given = normalizeChapterParallelDocument(document)
     if (!workspaces.findChapter(projectId, given.chapterId)) return undefined
-    const { chapterParallelDocuments: documents } = workspaces.getProjectWorkspace(projectId)
+    const before = workspaces.getProjectWorkspace(projectId)
+    const { chapterParallelDocuments: documents } = before
     const held = documents.find(({ id }) => id === given.id)
     const written = { ...given, updatedAt: writtenAfter(documents, given) }
     const stored = held ? { ...written, createdAt: held.createdAt, title: held.title } : written
     if (held) replaced.note([held], [stored])
-    if (held && held.sourceText !== stored.sourceText) keepFormerStoryboards(projectId, [held])
     changeProject(projectId, (workspace) => ({
       ...workspace,
       chapterParallelDocuments: held
         ? updateById(workspace.chapterParallelDocuments, stored.id, () => stored)
         : [...workspace.chapterParallelDocuments, stored],
     }))
+    keepFormerStoryboards(projectId, before, workspaces.getProjectWorkspace(projectId))
     return stored
   }
 

@@ -1,4 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
+import { bookOf } from '@shared/chapters/book'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
@@ -165,7 +166,11 @@ export function createChapterVersions(
       const text = hasNoText ? chapter : version
       const { status, wordTarget } = text
       const title = titleInVersion(text, chapter)
-      const { summary, summarySource } = isStandIn(version.summary) ? chapter : version
+      // The plan may have changed since. In a drama, the version may be all that is left of a plot.
+      const isNovel = workspaces.getProjectKind(projectId) === 'novel'
+      const plot = isNovel && bookOf(workspaces.getProjectWorkspace(projectId)).itemOf(chapter)?.summary
+      const isPlanned = plot === chapter.summary && !version.summarySource
+      const { summary, summarySource } = isPlanned || isStandIn(version.summary) ? chapter : version
       const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const content = carryHeading(text.content, text.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, summarySource, status, wordTarget, content }, { projectId })

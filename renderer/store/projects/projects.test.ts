@@ -108,8 +108,9 @@ describe('deleting', () => {
   it('takes along the storyboards that its episodes had before', async () => {
     const { store, deleteLocalProject } = await start()
     deleteLocalProject.mockResolvedValue({ success: true, pendingSessionCleanup: false })
-    for (const id of ['p1', 'p2'])
-      keepFormerStoryboards(id, [aParallelDocument({ storyboardOptions: normalizeStoryboardOptions({}) })])
+    const chapterParallelDocuments = [aParallelDocument({ storyboardOptions: normalizeStoryboardOptions({}) })]
+    const none = { chapters: [], chapterParallelDocuments: [] }
+    for (const id of ['p1', 'p2']) keepFormerStoryboards(id, { ...none, chapterParallelDocuments }, none)
     await store.deleteProject('p1')
     expect(['p1', 'p2'].map((id) => formerStoryboards(id).length)).toEqual([0, 1])
   })

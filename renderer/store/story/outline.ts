@@ -112,7 +112,8 @@ export function createOutlineItems(
     const set = () =>
       changeProject(projectId, (held) => {
         const present = titles ? { ...held, chapters: withTitles(held.chapters, titles) } : held
-        const chapters = followItems(present, items, { kind, movedId })
+        const isBlank = (chapter: ChapterRecord) => core.ledger.wordCount(projectId, chapter) === 0
+        const chapters = followItems(present, items, { kind, movedId, isBlank })
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
         const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }

@@ -184,6 +184,15 @@ test('the defaults start the only skill, and what it cannot render is kept in th
   expect(store.currentProject?.storyboardCreative?.modules).toEqual(['flashback', 'spatial-blocking-protocol'])
 })
 
+test('whoever goes on with a batch finds the model with which it was ordered', async () => {
+  const { account, dialog, reopen } = await openDialog()
+  account.models = [MODEL, { ...MODEL, value: 'better' }]
+  await dialog.engine.refreshOptions()
+  dialog.engine.selectedModelKey.value = 'better'
+  dialog.rememberStoryboardConfiguration()
+  expect((await reopen()).engine.selectedModelKey.value).toBe('better')
+})
+
 test('before a batch begins, its author reads which storyboards it makes anew, and buys none for new settings unasked', async () => {
   const { store, dialog } = await openDialog()
   const { range } = dialog

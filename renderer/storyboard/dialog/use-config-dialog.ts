@@ -105,8 +105,8 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
 
   function rememberStoryboardConfiguration(): void {
     if (document || mode.value === 'director' || !projectId || store.selectedProjectId !== projectId) return
-    const { wildCameraLevel } = choices.setup.value
-    remember({ ...choices.setup.value, wildCameraEnabled: wildCameraLevel !== 'off' })
+    const [{ wildCameraLevel }, modelKey] = [choices.setup.value, engine.selectedModelKey.value]
+    remember({ ...choices.setup.value, wildCameraEnabled: wildCameraLevel !== 'off', ...(modelKey && { modelKey }) })
     rememberCreativeDraft(projectId, normalizeStoryboardCreativeConfig(choices.creative.value))
   }
 

@@ -74,7 +74,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
       engine.selectedSkillId.value === FINE_STORYBOARD_SKILL_ID &&
       findFineStoryboardCheckpoint(store.chapterParallelDocuments, store.selectedChapterId)
     if (unfinished) {
-      const text = `“${unfinished.title}”还没写完。剧本和要求都没变，就会问你是否接着写；变了，就从头再写一份。`
+      const text = `“${unfinished.title}”还没写完。剧本和要求都没变，就会问你是否接着写；变了，就从头再写一份。不想从头写，可以对创作助理说“继续精细分镜”。`
       return { text, replaces: true }
     }
     const replaced = findReplaced(store.selectedChapterId)

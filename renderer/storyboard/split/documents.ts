@@ -31,7 +31,6 @@ interface SplitDocumentsInput extends SplitFacts {
   taskKey: string
   projectId: string
   target: SplitTarget
-  resumed?: ChapterParallelDocument
   /** The documents as the author had them when ordering a run that had to wait for others. */
   ordered?: readonly ChapterParallelDocument[]
 }

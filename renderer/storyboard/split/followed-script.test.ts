@@ -8,9 +8,10 @@ import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { isOfScript } from '@shared/storyboard/present-names'
 import { findRenewal, isRemoval, isScriptChange, reportOnScript } from '@shared/storyboard/script-changes'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import type { PagePatch } from '@shared/workspace/patch'
 import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { runScriptSplitBatch } from '../batch'
 import { removeSegment } from '../write-repaired'
 import { runScriptSplit } from './run'
@@ -24,8 +25,28 @@ const scriptOf = (spoken: readonly string[]) =>
   spoken.map((text, at) => `1-${at + 1} 仓库${at} 夜 内\n林晚：${text}`).join('\n')
 const said = (text: string, speeches: readonly string[]) =>
   speeches.reduce((all, speech, at) => all.replace(`推开第${at + 1}扇铁门`, `$&，说：“${speech}”`), text)
+const planOf = (speeches: readonly string[], mark = '') =>
+  [
+    ['视频编号', '场景', '发生了什么'],
+    ['---', '---', '---'],
+    ...speeches.map((_, at) => [`0${at + 1}`, '仓库', `有人${mark}`]),
+  ]
+    .map((cells) => `| ${cells.join(' | ')} |`)
+    .join('\n')
 const storyboardOf = (speeches: readonly string[], mark = '') =>
-  said(['# 自动分镜', ...speeches.map((_, at) => aSegment(at + 1, mark)), '## 自检', '- 已核对'].join('\n'), speeches)
+  said(
+    [
+      '# 自动分镜',
+      '## 分镜大纲',
+      planOf(speeches, mark),
+      ...speeches.map((_, at) => aSegment(at + 1, mark)),
+      '## 自检',
+      '- 已核对',
+    ].join('\n'),
+    speeches,
+  )
+
+beforeEach(() => localStorage.clear())
 
 /** A drama with a storyboard of its first episode, a script that has changed since, and a model with these answers. */
 async function startDrama(before: readonly string[], now: readonly string[], ...replies: string[]) {
@@ -43,8 +64,8 @@ async function startDrama(before: readonly string[], now: readonly string[], ...
       stopAiStream: async () => ({ success: true, result: { settled: true, alreadySettled: false } }),
     },
   )
-  // The project has had another style then.
-  const order = { modelKey: MODEL, skillVersion: '1.16.0', visualStyle: '女频3D（风格化3D动画）' }
+  // The project has had another style then, and the skill has been updated since.
+  const order = { modelKey: MODEL, skillVersion: '1.15.0', visualStyle: '女频3D（风格化3D动画）' }
   const place = { chapterId: 'p1-c1', ...order, ...sourceFieldsOf(scriptOf(before)) }
   const made = aCheckedStoryboard(scriptOf(before), before.length, place)
   const locks =
@@ -62,7 +83,7 @@ async function startDrama(before: readonly string[], now: readonly string[], ...
   store.updateChapter('p1-c1', { content: scriptOf(now) })
   const textOf = () => getScriptSplitTextFromEditorContent(store.chapterParallelDocuments[0]!.content)
   const videos = () => parseStoryboardVideos(textOf()).videos
-  return { store, requests, storyboardOptions, textOf, videos }
+  return { store, bridge, requests, storyboardOptions, textOf, videos }
 }
 
 test('a segment that follows the new script is not filmed with what was fixed for the old one', async () => {
@@ -91,6 +112,11 @@ test.each([
   expect(await runScriptSplitBatch(store, MESSAGE, choices)).toMatchObject({ success: 1 })
   expect(requests.map(({ scriptSplitSegmentRepairTarget }) => scriptSplitSegmentRepairTarget)).toEqual([undefined])
   expect(drama.videos().flatMap(({ prompt }, at) => (prompt === before?.[at]?.prompt ? at + 1 : []))).toEqual(standing)
+  // Of what has given way, the plan tells nothing.
+  const planned = [...drama.textOf().matchAll(/^\| 0(\d) \| 仓库 \| 有人，新写 \|$/gm)].map(([, video]) =>
+    Number(video),
+  )
+  expect(planned).toEqual([1, 2, 3, 4, 5].filter((video) => !standing.includes(video)))
 })
 
 test.each(['林晚', '林晓'])(
@@ -109,11 +135,12 @@ test.each(['林晚', '林晓'])(
   },
 )
 
-test.each<[string, left: number, now: number[], brought: number[]]>([
+test.each<[string, left: number, now: number[], brought: number[], head?: string]>([
   ['whose second half is another one by now brings its segments there', 3, [4, 5], [4, 5]],
+  ['that has kept the head of a scene brings its segments, too', 3, [4, 5], [4, 5], '2-1 仓库3 夜 内\n'],
   ['that has gone into another one brings all', 5, [6, 1, 2, 3, 4, 5], [0, 1, 2, 3, 4, 5]],
   ['that has a scene of the same wording keeps its segment', 5, [6, 5], [0, 0]],
-])('an episode %s', async (_, left, now, brought) => {
+])('an episode %s', async (_, left, now, brought, head = '') => {
   const all = [...SPEECHES, '我回来了。']
   const answer = storyboardOf(
     now.map((scene) => all[scene - 1]!),
@@ -128,7 +155,7 @@ test.each<[string, left: number, now: number[], brought: number[]]>([
     .split(/\n(?=1-)/)
   const script = now.map((scene, at) => scenes[scene - 1]!.replace(/^1-\d/, `2-${at + 1}`)).join('\n')
   store.updateChapter('p1-c1', { content: scenes.slice(0, left).join('\n') })
-  store.updateChapter('p1-c2', { content: script })
+  store.updateChapter('p1-c2', { content: script.replace(head, '') })
   const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
   const made = await runScriptSplit({ id: 'p1-c2' }, SKILL, MODEL, options)
   const { videos: present } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(made!.content))
@@ -140,15 +167,33 @@ test.each([
   ['split anew', [0, 4, 5]],
   ['shortened', [0, 4, 5]],
   ['deleted', [3, 4, 5]],
+  ['split anew on another machine', [0, 4, 5]],
+  ['deleted on another machine', [3, 4, 5]],
 ])('an episode that was %s before has kept what another one tells by now, and only that', async (way, brought) => {
   // Both tell the third scene.
   const [left, now] = [SPEECHES.slice(0, 3), SPEECHES.slice(2)]
   const answers = [...(way === 'split anew' ? [storyboardOf(left, '，重拆')] : []), storyboardOf(now, '，新写')]
-  const { store, storyboardOptions, videos } = await startDrama(SPEECHES, left, ...answers)
+  const { store, bridge, storyboardOptions, videos } = await startDrama(SPEECHES, left, ...answers)
   const before = videos().map(({ prompt }) => prompt)
   const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
+  const [storyboard] = store.chapterParallelDocuments
+  const [entityType, entityId] = ['chapter_parallel_document', storyboard!.id]
+  const payload = { ...storyboard, content: storyboardOf(left, '，重拆'), ...sourceFieldsOf(scriptOf(left)) }
+  const elsewhere = new Map<string, PagePatch['changes']>([
+    ['split anew on another machine', [{ op: 'upsert', entityType, entityId, payload, updatedAt: '' }]],
+    [
+      'deleted on another machine',
+      [
+        { op: 'delete', entityType, entityId, updatedAt: '' },
+        { op: 'delete', entityType: 'chapter', entityId: 'p1-c1', updatedAt: '' },
+      ],
+    ],
+  ])
   store.updateChapter('p1-c2', { content: scriptOf(SPEECHES).split('\n').slice(4).join('\n') })
-  if (way === 'deleted') store.dropChapters(['p1-c1'])
+  await store.persistWorkspace()
+  const changes = elsewhere.get(way)
+  if (changes) bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes })
+  else if (way === 'deleted') store.dropChapters(['p1-c1'])
   else if (way === 'split anew') await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, options)
   else for (const video of [4, 5]) removeSegment(store, store.chapterParallelDocuments[0]!, scriptOf(left), video)
   const made = await runScriptSplit({ id: 'p1-c2' }, SKILL, MODEL, options)

@@ -64,8 +64,8 @@ async function startDrama(...replies: Reply[]) {
   const messages: string[] = []
   const say = (text: unknown) => messages.push(String(text)) as never
 
-  async function split(skillId: string, options: ScriptSplitRunOptions = {}, id = 'p1-c1') {
-    const skill = { id: skillId, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+  async function split(skillId: string, options: ScriptSplitRunOptions = {}, id = 'p1-c1', version = '1.16.0') {
+    const skill = { id: skillId, name: '分镜', version, scope: 'cloud' } as const
     const message = { info: say, success: say, warning: say, error: say }
     const document = await runScriptSplit({ id }, skill, MODEL, { ...options, message } as never)
     return document && textOf(document)
@@ -434,7 +434,8 @@ test('a fine storyboard that its model ends short of the index can be used, and 
     expect(drama.messages.at(-1)).toMatch(/^模型写到 B04 就结束了/)
     expect([drama.texts().length, checkpoint()]).toEqual([1, undefined])
   }
-  expect(await drama.split('fine-storyboard-v1')).toContain('## B12')
+  // The skill has been updated meanwhile.
+  expect(await drama.split('fine-storyboard-v1', {}, 'p1-c1', '1.17.0')).toContain('## B12')
   expect([drama.texts().length, drama.requests.length]).toEqual([1, 4])
 })
 
@@ -488,15 +489,19 @@ test('a second run that fails earlier than the first leaves what the first had b
   expect(unitCounts()).toEqual([12])
 })
 
-test('half a fine storyboard is not continued with another script', async () => {
+test('half a fine storyboard goes on after its script has changed, and is no older or newer than its first half', async () => {
   const drama = await startDrama(firstOfTwelve, '', '', `${units(5, 12)}\n${marker('complete')}`)
-  const { store, requests, messages } = drama
+  const { store } = drama
   await drama.split('fine-storyboard-v1')
   const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(store.chapterParallelDocuments, 'p1-c1')
-  const asked = requests.length
+  const isOfToday = () =>
+    isOfText(markIn(store.chapterParallelDocuments[0]!), getPlainTextFromEditorContent(store.chapters[0]!.content))
+  const before = store.chapters[0]!.content
   store.updateChapter('p1-c1', { content: '<p>船没有来。</p>' })
-  expect(await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })).toBeNull()
-  expect([requests.length, messages.at(-1)]).toEqual([asked, expect.stringMatching(/^剧本在这份精细分镜之后改过/)])
+  expect(await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })).toContain('## B12')
+  expect(isOfToday()).toBe(false)
+  store.updateChapter('p1-c1', { content: before })
+  expect(isOfToday()).toBe(true)
 })
 
 test('what several failed runs have brought alike is kept once', async () => {

@@ -8,9 +8,8 @@ import {
   scriptSplitTaskKey,
   startingScriptSplitRuns,
 } from '@renderer/store/split-runs'
-import { fingerprintBesideMark, isOfText, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
-import { renamedIn } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
@@ -50,8 +49,6 @@ class SplitDeclined extends Error {}
 
 /** It would be paid for, and show a text that is gone by then. */
 const TEXT_GIVES_WAY = '本集正在转化为导演剧本，请等它完成后再拆分。'
-/** Its first half would tell the former script, and the whole pass for one of today. */
-const TEXT_HAS_CHANGED = '剧本在这份精细分镜之后改过，接着写会前后对不上。请用“拆分剧本”重新拆分。'
 const ALREADY_UNDER_WAY = '这份拆分稿正在准备或生成，请等待完成后再启动。'
 
 function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): StoryboardOptions | undefined {
@@ -86,13 +83,12 @@ async function generate(
 ): Promise<ChapterParallelDocument> {
   const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
   const projectId = project.id
-  const orderFor = (text: string) => [text, skill.id, skill.version, options, userPrompt]
-  const kept = openKeptRun(taskKey, orderFor(sourceMarkOf(source.text)), orderFor(fingerprintBesideMark(source.text)))
+  const orderFor = (...version: string[]) => [sourceMarkOf(source.text), skill.id, ...version, options, userPrompt]
+  const kept = openKeptRun(taskKey, orderFor(), orderFor(skill.version))
   if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
-  const workspace = useAppStore().getProjectWorkspace(projectId)
-  if (resumed && !isOfText(markIn(resumed), source.text, renamedIn(workspace))) throw new Error(TEXT_HAS_CHANGED)
-  const target = resolveSplitTarget(workspace.chapterParallelDocuments, {
+  const { chapterParallelDocuments } = useAppStore().getProjectWorkspace(projectId)
+  const target = resolveSplitTarget(chapterParallelDocuments, {
     chapterId,
     skill,
     modelKey,
@@ -101,12 +97,9 @@ async function generate(
   })
   // Two automatic skills share the storyboard of a duration and model.
   if (findActiveScriptSplitRun(({ documentId }) => documentId === target.documentId)) throw new Error(ALREADY_UNDER_WAY)
-  const order = {
-    ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
-    ...{ storyboardUserPrompt: userPrompt, storyboardOptions: options, visualStyle: context.scriptSplitVisualStyle },
-  }
-  const episode = { ...target, projectId, chapterId, script: source.text }
-  const held = split.orderedDocuments ?? workspace.chapterParallelDocuments
+  const order = { skillId: skill.id, modelKey, storyboardUserPrompt: userPrompt, storyboardOptions: options }
+  const held = split.orderedDocuments ?? chapterParallelDocuments
+  const episode = { ...target, projectId, chapterId, script: source.text, documents: held }
   const documents = createSplitDocuments({
     taskKey,
     projectId,
@@ -148,7 +141,7 @@ async function generate(
         options,
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
         isRemade: target.replaced !== undefined,
-        keepStanding: (storyboard) => keepStanding(storyboard, order, { ...episode, documents: held }),
+        keepStanding: (storyboard) => keepStanding(storyboard, order, episode),
         resumed,
         documents: {
           ...documents,

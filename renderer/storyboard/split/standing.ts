@@ -5,20 +5,16 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedCast, renamedIn } from '@shared/episodes/name-index'
 import { unquotedRenamed, withPresentNames } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
+import { withPresentPlan } from '@shared/storyboard/segment-blocks'
+import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
 import { isOfOrder, type SplitTarget } from '@shared/storyboard/split-target'
 import { withStandingSegments } from '@shared/storyboard/standing-segments'
-import { isLabelled, linesOf, wordsOfLine } from '@shared/storyboard/told-lines'
+import { isLabelled, linesOf, withSceneHead, wordsOfLine } from '@shared/storyboard/told-lines'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { copySegmentImages } from '../segment-images'
-
-/** A script with one scene more is cut into one segment more. */
-function withoutCount(made: Partial<ChapterParallelDocument>): Partial<ChapterParallelDocument> {
-  const { storyboardOptions: options } = made
-  return { ...made, ...(options && { storyboardOptions: { ...options, segmentCount: 'unlimited' } }) }
-}
 
 interface SplitEpisode extends Pick<SplitTarget, 'documentId' | 'replaced'> {
   projectId: string
@@ -42,16 +38,8 @@ export async function keepStanding(
   const renamed = renamedIn(workspace)
   const [rename, called] = [renamer(renamed), renamer(renamedCast(workspace.characters))]
   const isWhole = ({ content }: ChapterParallelDocument) => !isIncompleteScriptSplitDocument(content)
-  const isLike = (held: ChapterParallelDocument) => isWhole(held) && isOfOrder(withoutCount(held), withoutCount(order))
+  const { segmentCount = 'unlimited' } = order.storyboardOptions ?? {}
   let made = { storyboard: output, kept: [] as number[] }
-  function putBack(held: ChapterParallelDocument, scriptThere?: string): void {
-    const { content, sourceText = '', storyboardOptions } = withPresentNames(held, script, renamed)
-    const hasOtherCount = storyboardOptions?.segmentCount !== order.storyboardOptions?.segmentCount
-    // The new ones beside them, and what is fixed for the film, call everybody so.
-    const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
-    const former = { storyboard, script: sourceText, hasOtherCount, scriptThere }
-    made = withStandingSegments(made.storyboard, former, script, made.kept)
-  }
 
   const renewal = replaced && isWhole(replaced) ? findRenewal(replaced, script, renamed) : 'all'
   // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
@@ -65,13 +53,26 @@ export async function keepStanding(
   // Of what two of them tell, the later one is put back. What this episode has had last comes before all.
   for (const held of [...formerStoryboards(projectId).reverse(), ...others, ...(replaced ? [replaced] : [])]) {
     const isOwn = held.chapterId === chapterId
-    // What was wished for one episode is no wish for another.
+    // What was wished for one episode is no wish for another. A script with one scene more is cut into one segment more.
     const storyboardUserPrompt = (isOwn || order.storyboardUserPrompt) && held.storyboardUserPrompt
-    if (!isLike({ ...held, storyboardUserPrompt }) || (held !== replaced && !mayShare(held))) continue
+    const storyboardOptions = held.storyboardOptions && { ...held.storyboardOptions, segmentCount }
+    const isLike = isWhole(held) && isOfOrder({ ...held, storyboardUserPrompt, storyboardOptions }, order)
+    if (!isLike || (held !== replaced && !mayShare(held))) continue
     const there = isOwn ? undefined : workspace.chapters.find(({ id }) => id === held.chapterId)
-    const { storyboard } = made
-    putBack(held, there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId)))
-    if (made.storyboard !== storyboard) copySegmentImages(store, projectId, held, { id: documentId, chapterId })
+    const scriptThere = there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId))
+    const { content, sourceText = '' } = withPresentNames(held, script, renamed)
+    // The new ones beside them, and what is fixed for the film, call everybody so.
+    const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
+    const hasOtherCount = held.storyboardOptions?.segmentCount !== segmentCount
+    const present = isOwn ? script : withSceneHead(script, sourceText)
+    const former = { storyboard, script: sourceText, hasOtherCount, scriptThere }
+    const next = withStandingSegments(made.storyboard, former, present, made.kept)
+    if (next.storyboard !== made.storyboard) copySegmentImages(store, projectId, held, { id: documentId, chapterId })
+    made = next
   }
-  return made
+  // Its plan counts the segments of the answer.
+  const videosIn = (text: string) => splitStoryboardVideoBlocks(text).map(({ video }) => video)
+  const [planned, filmed] = [videosIn(output), videosIn(made.storyboard)]
+  const told = planned.length === filmed.length ? made.kept : planned.concat(filmed)
+  return { ...made, storyboard: told.reduce(withPresentPlan, made.storyboard) }
 }

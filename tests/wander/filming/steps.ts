@@ -45,18 +45,26 @@ export const FILMING_STEPS: Steps<Filmer> = {
       const filmed = splitStoryboardVideoBlocks(filmer.storyboardText(from.id))
         .map(({ block }) => block.replace(/\d+/, ''))
         .filter((block) => sentencesIn(block).some((mark) => scene.includes(mark)))
+      const [first] = random.shuffle([[], [from.id]])
+      const [own, moved] = [filmer.textOf(to.id), text.slice(at)]
       await filmer.write(from.id, text.slice(0, at))
-      await filmer.write(to.id, [...filmer.textOf(to.id), ...text.slice(at)])
+      // Whoever begins an episode with it may leave its head behind.
+      await filmer.write(
+        to.id,
+        own[0] && isScene(own[0]) && random.chance(0.3) ? [...moved.slice(1), ...own] : [...own, ...moved],
+      )
       // The other window takes in what was written, and only then is this one alone.
       await filmer.save()
-      const [first] = random.shuffle([[], [from.id]])
       await filmer.page.inside(() => filmer.split(first ?? []))
       await filmer.page.inside(() => filmer.split([to.id]))
-      const now = splitStoryboardVideoBlocks(filmer.storyboardText(to.id)).map(({ block }) => block.replace(/\d+/, ''))
       const called = renamer(renamedCast(filmer.store.characters))
+      const present = filmed.map((block) => unquotedRenamed(block, called))
+      const anew = splitStoryboardVideoBlocks(filmer.storyboardText(to.id))
+        .map(({ block }) => block.replace(/\d+/, ''))
+        .filter((block) => sentencesIn(block).some((mark) => scene.includes(mark)) && !present.includes(block))
       // One that films the end of the scene before, too, stays there, and its neighbours may be cut otherwise.
       const isOfScene = (block: string) => sentencesIn(block).every((mark) => scene.includes(mark))
-      if (filmed.every(isOfScene) && !filmed.every((block) => now.includes(unquotedRenamed(block, called))))
+      if (filmed.every(isOfScene) && anew.length)
         throw new Fault('moved-scene', `${to.title} films ${scene} anew, which ${from.title} had`)
     },
   },
