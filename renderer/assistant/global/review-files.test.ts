@@ -607,7 +607,9 @@ test('where every volume counts from 1, the next plots all go on from the last o
   const volumes = [6, 4, 3]
   const outlineVolumes = volumes.map((_, at) => aVolume({ id: `v${at}` }))
   const outlineItems = volumes.flatMap((count, volume) =>
-    Array.from({ length: count }, (_, at) => anOutlineItem({ id: `i${volume}-${at}`, volumeId: `v${volume}`, title: `第${at + 1}章：旧` })),
+    Array.from({ length: count }, (_, at) =>
+      anOutlineItem({ id: `i${volume}-${at}`, volumeId: `v${volume}`, title: `第${at + 1}章：旧` }),
+    ),
   )
   const chapters = [aChapter({ volumeId: 'v2', title: '第3章：旧' })]
   const { store } = await startStore(aPayload({ outlineVolumes, outlineItems, chapters }))
