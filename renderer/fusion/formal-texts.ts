@@ -9,7 +9,7 @@ import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, renamer, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { asidesOf } from '@shared/episodes/asides'
-import { renamedCast, renamedIn } from '@shared/episodes/name-index'
+import { renamedIn, surelyRenamed } from '@shared/episodes/name-index'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
@@ -77,7 +77,7 @@ export function asInProject(
     return chapter ? present : { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
   }
   if (scriptDraft?.status === 'candidate') {
-    const screenplay = renamer(renamedCast(store.getProjectWorkspace(projectId).characters))(scriptDraft.screenplay)
+    const screenplay = renamer(surelyRenamed(store.getProjectWorkspace(projectId).characters))(scriptDraft.screenplay)
     return { ...present, scriptDraft: { ...scriptDraft, screenplay } }
   }
   const isWrittenThere = chapter && store.getChapterWordCount(chapter.id, projectId) > 0

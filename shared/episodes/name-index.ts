@@ -83,16 +83,23 @@ export function renamedIn(cards: Nameable): Renamed {
   return latest.renamed
 }
 
-/** Whoever calls 楚云深 now 楚惊澜 has 惊澜 where 云深 stood, unless another one is called 云深. 长安 may be the city. */
+/** Whoever calls 楚云深 now 楚惊澜 has 惊澜 where 云深 stood, unless another one is called 云深. */
 export const renamedCast = cachedFor((characters: readonly Renamable[]): Renamed => {
   const formerNamesOf = tellingFormerNames(characters)
   const borne = new Set(characters.map(({ name }) => givenNameOf(name)))
   const people = characters.flatMap((one) => {
     const [name, ...former] = [withoutNote(one.name.trim()), ...formerNamesOf(one)] as const
-    const given = former.map(givenNameOf).filter((short) => short && !isWord(short) && !borne.has(short))
+    const given = former.map(givenNameOf).filter((short) => short && !borne.has(short))
     return [[name, ...former] as const, [givenNameOf(name), ...given] as const]
   })
   return people.filter(([name, former]) => name && former)
+})
+
+/** For a text that nobody compares: 长安城 stays there when 陆长安 is called otherwise. */
+export const surelyRenamed = cachedFor((characters: readonly Renamable[]): Renamed => {
+  const whole = new Set(characters.flatMap(({ formerNames = [] }) => formerNames))
+  const isSure = (former: string) => whole.has(former) || !isWord(former)
+  return renamedCast(characters).map(([name, ...former]) => [name, ...former.filter(isSure)])
 })
 
 function readRenamed({ characters, sceneFamilies = [], sceneLocations, propItems }: Nameable): Renamed {

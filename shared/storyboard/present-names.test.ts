@@ -59,13 +59,13 @@ it('costs only the clips that say the old name', () => {
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(sourceText) }, now, [])).toBe(true)
 })
 
-it('takes a given name for renamed with the whole one', () => {
-  const cards = { characters: [{ name: '沈昭宁', formerNames: ['沈青梧'] }], sceneLocations: [], propItems: [] }
-  const script = '7-1 灯铺 夜 内\n△青梧掰开馒头。\n沈青梧（压低声音）：吃吧。\n阿满：青梧姐，你呢？'
-  const now = script.replaceAll('青梧', '昭宁')
+it.each(['青梧', '文静'])('takes a given name for renamed with the whole one: %s', (given) => {
+  const cards = { characters: [{ name: '沈昭宁', formerNames: [`沈${given}`] }], sceneLocations: [], propItems: [] }
+  const script = `7-1 灯铺 夜 内\n△${given}掰开馒头。\n沈${given}（压低声音）：吃吧。\n阿满：${given}姐，你呢？`
+  const now = script.replaceAll(given, '昭宁')
   const made = { ...storyboard, ...sourceFieldsOf(script) }
   expect(isOfScript(made, now, renamedIn(cards))).toBe(false)
-  expect(isOfScript(made, now.replace('昭宁姐', '青梧姐'), renamedIn(cards))).toBe(true)
+  expect(isOfScript(made, now.replace('昭宁姐', `${given}姐`), renamedIn(cards))).toBe(true)
 })
 
 it.each([

@@ -612,6 +612,22 @@ test.each([
   },
 )
 
+test('where every volume counts from 1, the next plots all go on from the last one of the volume that is written', async () => {
+  const volumes = [6, 4, 3]
+  const outlineVolumes = volumes.map((_, at) => aVolume({ id: `v${at}` }))
+  const outlineItems = volumes.flatMap((count, volume) =>
+    Array.from({ length: count }, (_, at) =>
+      anOutlineItem({ id: `i${volume}-${at}`, volumeId: `v${volume}`, title: `第${at + 1}章：旧` }),
+    ),
+  )
+  const chapters = [aChapter({ volumeId: 'v2', title: '第3章：旧' })]
+  const { store } = await startStore(aPayload({ outlineVolumes, outlineItems, chapters }))
+  const outlineCreates = [4, 5, 6, 7].map((number) => ({ title: `第${number}章：新`, summary: '接着写' }))
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal({ outlineCreates }), {}), {})
+  expect(store.outlineItems.slice(-4)).toMatchObject(outlineCreates.map(({ title }) => ({ title, volumeId: 'v2' })))
+  await settle()
+})
+
 test('a plot is inserted among those of written chapters, by either door: its author has numbered these', async () => {
   const names = ['甲', '乙', '丙']
   const outlineItems = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
