@@ -192,6 +192,12 @@ test('a filmed scene that is cut out and pasted into another episode has its cli
   await canvas.getByText('这个镜头刚刚有变化，还没有开始生成。').waitFor()
   expect(await unmade()).toEqual(['视频 4 · 第4扇门'])
   expect(cloud.videoTasks.billed).toBe(3)
+  // Another take is in both places.
+  await generate.click()
+  await canvas.getByRole('button', { name: '第 2 次结果' }).waitFor()
+  await openBoard(/^第1集/)
+  await cardOf(6).locator('.open').click()
+  await canvas.getByRole('button', { name: '第 2 次结果' }).waitFor()
   expect(studio.pageErrors).toEqual([])
 })
 

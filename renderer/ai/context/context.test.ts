@@ -188,13 +188,19 @@ test('what is written ahead in the next volume is far off, also behind a chapter
   expect(homecoming!.previous).toMatchObject({ title: '第2章：来信', missing: { first: 3, last: 4 } })
 })
 
-test.each(['planned', 'done', undefined] as const)('a gap between two chapters whose plot is %s', async (status) => {
-  const outlineItems = [1, 2, 3].map((at) => anOutlineItem({ id: `i${at}`, title: `第${at}章`, status }))
+test.each([
+  ['planned', '第1章', '第3章'],
+  ['done', '第1章', '第3章'],
+  [undefined, '第1章', '第3章'],
+  [undefined, '第1-2章', '第3-4章'],
+] as const)('a gap between two chapters whose plot is %s: %s %s', async (status, before, behind) => {
+  const titles = [before, '第2章', behind]
+  const outlineItems = titles.map((title, at) => anOutlineItem({ id: `i${at + 1}`, title, status }))
   const chapters = [1, 3].map((at) => aChapter({ id: `c${at}`, title: `第${at}章`, outlineItemId: `i${at}` }))
   const texts = new Map(chapters.map(({ id }) => [id, '船沉了。']))
   const book = aWorkspace({ chapters, outlineItems: status ? outlineItems : outlineItems.toSpliced(1, 1) })
   const [first, last] = await Promise.all(chapters.map((each) => readNeighbourhood(book, each, async () => texts)))
-  const isMissing = status === 'planned'
+  const isMissing = status === 'planned' || behind === '第3-4章'
   expect(last?.previous?.missing).toEqual(isMissing ? { first: 2, last: 2 } : undefined)
   expect(first?.textBehind === null).toBe(isMissing)
 })

@@ -11,14 +11,13 @@ import {
   readConstraintWeight,
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
-import { bookOf } from '@shared/chapters/book'
 import { withoutAsides } from '@shared/chapters/outline-summary'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
 import { withPresentRanges } from '@shared/outline/moved-numbers'
-import { insertIntoStory, numbersOf, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
+import { insertIntoStory, numberOf, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -267,25 +266,31 @@ export function outlineFields(store: AppStore, { title, toldBy, volume, wordTarg
 }
 
 /**
- * A numbered unit follows the one before it. Where every volume counts from 1, that is the author's, unless another one alone has
- * room for the number. `titles` are those that the plan is about to get.
+ * A numbered unit follows the one before it. Where every volume counts from 1, it goes to the plots that the same proposal moves,
+ * else to what the author writes. `titles` are those that the plan is about to get.
  */
 function newVolumeFinder(store: AppStore, titles: ReadonlyMap<string, string> = new Map()) {
-  const { chapters, outlineItems: former } = store
+  const { chapters, outlineItems: former, outlineVolumes: volumes } = store
   const isCounted = kindOf(store) === 'short-drama' || [chapters, former].every(volumesCountOn)
   const outlineItems = former.map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
-  const outlineVolumes = withPresentRanges(store.outlineVolumes, former, outlineItems)
-  const units = [...bookOf(store).unplannedChapters(), ...outlineItems]
+  const book = { chapters, outlineItems, outlineVolumes: withPresentRanges(volumes, former, outlineItems) }
+  const moved = isCounted ? undefined : former.find(({ id }) => titles.has(id))
+  const own = volumes.find(({ id }) => id === moved?.volumeId) ?? store.findAuthorVolume()
   return (title = ''): OutlineVolume | undefined => {
-    const own = store.findAuthorVolume()
-    const number = unitNumberOf(title)
-    if (!number) return own
-    const hasRoom = (numbers: number[]) => !numbers.includes(number) && Math.max(...numbers) >= number - 1
-    const found = isCounted
-      ? volumeOfNumber({ chapters, outlineItems, outlineVolumes }, number)
-      : [own, ...outlineVolumes].find((volume) => volume && hasRoom(numbersOf(volume, units)))
-    return store.outlineVolumes.find(({ id }) => id === found?.id) ?? own
+    const number = isCounted ? unitNumberOf(title) : undefined
+    const found = number && volumeOfNumber(book, number)
+    return volumes.find(({ id }) => found && id === found.id) ?? own
   }
+}
+
+/** A new one follows the number before its own, also where the plot that has its number keeps that. */
+function putBehindFormer(store: AppStore, id: string, number: number, isOfProposal: (id: string) => boolean): void {
+  const volumeId = store.outlineItems.find((item) => item.id === id)?.volumeId
+  const own = store.outlineItems.filter((item) => item.volumeId === volumeId && item.id !== id)
+  const [taken] = own.filter((item) => numberOf(item) === number)
+  const former = own.filter((item) => numberOf(item) === number - 1)
+  const before = former.find((item) => isOfProposal(item.id)) ?? former.at(-1)
+  if (taken) store.moveOutlineItem(id, ((before && own[own.indexOf(before) + 1]) ?? taken).id)
 }
 
 function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void {
@@ -301,6 +306,7 @@ function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id
     const id = store.createOutlineItem({ ...fields, volumeId: texts.toldBy ? fields.volumeId : place })
     const number = unitNumberOf(fields.title ?? '')
     if (number && texts.toldBy) store.updateOutlineItem(id, { title: withNumber(title, number), volumeId: place })
+    else if (number) putBehindFormer(store, id, number, isOfProposal)
   }
 }
 

@@ -258,6 +258,15 @@ test('a numbered chapter follows the one before it, wherever the author writes',
   await settle()
 })
 
+test('new plots follow the one before them where nobody moves the others on', async () => {
+  const titles = ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：丁']
+  const { store } = await startStore(aPayload({ outlineItems: titles.map((title) => anOutlineItem({ title })) }))
+  const lists = { outlineCreates: ['第2章：新', '第3章：又'].map((title) => ({ title, summary: '插进来的' })) }
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
+  expect(store.outlineItems.map(({ title }) => title.slice(-1)).join('')).toBe('甲新又乙丙丁')
+  await settle()
+})
+
 test('what is planned without a number for an imported book belongs to the volume in which that ends', async () => {
   const outlineVolumes = ['v1', 'v2'].map((id) => aVolume({ id }))
   const chapters = outlineVolumes.map(({ id }) =>
@@ -602,6 +611,22 @@ test.each([
     await settle()
   },
 )
+
+test('where every volume counts from 1, the next plots all go on from the last one of the volume that is written', async () => {
+  const volumes = [6, 4, 3]
+  const outlineVolumes = volumes.map((_, at) => aVolume({ id: `v${at}` }))
+  const outlineItems = volumes.flatMap((count, volume) =>
+    Array.from({ length: count }, (_, at) =>
+      anOutlineItem({ id: `i${volume}-${at}`, volumeId: `v${volume}`, title: `第${at + 1}章：旧` }),
+    ),
+  )
+  const chapters = [aChapter({ volumeId: 'v2', title: '第3章：旧' })]
+  const { store } = await startStore(aPayload({ outlineVolumes, outlineItems, chapters }))
+  const outlineCreates = [4, 5, 6, 7].map((number) => ({ title: `第${number}章：新`, summary: '接着写' }))
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal({ outlineCreates }), {}), {})
+  expect(store.outlineItems.slice(-4)).toMatchObject(outlineCreates.map(({ title }) => ({ title, volumeId: 'v2' })))
+  await settle()
+})
 
 test('a plot is inserted among those of written chapters, by either door: its author has numbered these', async () => {
   const names = ['甲', '乙', '丙']

@@ -184,13 +184,20 @@ test('the defaults start the only skill, and what it cannot render is kept in th
   expect(store.currentProject?.storyboardCreative?.modules).toEqual(['flashback', 'spatial-blocking-protocol'])
 })
 
-test('whoever goes on with a batch finds the model with which it was ordered', async () => {
-  const { account, dialog, reopen } = await openDialog()
-  account.models = [MODEL, { ...MODEL, value: 'better' }]
+test('a model that was chosen for storyboards stays, and otherwise they follow the one of the settings', async () => {
+  const { store, account, dialog, reopen } = await openDialog()
+  account.models = ['m', 'better', 'new'].map((value) => ({ ...MODEL, value }))
   await dialog.engine.refreshOptions()
-  dialog.engine.selectedModelKey.value = 'better'
-  dialog.rememberStoryboardConfiguration()
-  expect((await reopen()).engine.selectedModelKey.value).toBe('better')
+  for (const [chosen, next] of [
+    ['better', 'better'],
+    ['m', 'new'],
+  ] as const) {
+    store.updateActiveAiProfileModel('m', 'manual')
+    dialog.engine.selectedModelKey.value = chosen
+    dialog.rememberStoryboardConfiguration()
+    store.updateActiveAiProfileModel('new', 'manual')
+    expect((await reopen()).engine.selectedModelKey.value).toBe(next)
+  }
 })
 
 test('before a batch begins, its author reads which storyboards it makes anew, and buys none for new settings unasked', async () => {

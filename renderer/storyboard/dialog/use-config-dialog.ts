@@ -105,8 +105,10 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
 
   function rememberStoryboardConfiguration(): void {
     if (document || mode.value === 'director' || !projectId || store.selectedProjectId !== projectId) return
-    const [{ wildCameraLevel }, modelKey] = [choices.setup.value, engine.selectedModelKey.value]
-    remember({ ...choices.setup.value, wildCameraEnabled: wildCameraLevel !== 'off', ...(modelKey && { modelKey }) })
+    const [{ wildCameraLevel }, model] = [choices.setup.value, engine.model.value]
+    // Who has chosen none follows the settings.
+    const modelKey = model && { modelKey: model === engine.usualModel.value ? '' : model.value }
+    remember({ ...choices.setup.value, wildCameraEnabled: wildCameraLevel !== 'off', ...modelKey })
     rememberCreativeDraft(projectId, normalizeStoryboardCreativeConfig(choices.creative.value))
   }
 

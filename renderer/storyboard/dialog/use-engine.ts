@@ -26,7 +26,6 @@ export function useEngine(mode: Readonly<{ value: ConfigMode }>, preferred: { sk
   const skills = computed(() => scanned.value.filter((skill) => isSkillEligible(skill, mode.value)))
   const models = computed(() => eligibleModels(lines.value))
   const skill = computed(() => skills.value.find(({ id }) => id === selectedSkillId.value))
-  const model = computed(() => models.value.find(({ value }) => value === selectedModelKey.value))
 
   function chooseSkill(wanted?: string | null): void {
     const [only, ...others] = skills.value
@@ -34,13 +33,14 @@ export function useEngine(mode: Readonly<{ value: ConfigMode }>, preferred: { sk
     selectedSkillId.value = (listed ?? (others.length ? undefined : only))?.id ?? null
   }
 
-  function chooseModel(): void {
+  const findModel = (key?: string | null) => models.value.find(({ value }) => value === key)
+  /** The one that the author writes with. */
+  const usualModel = computed(() => {
     const { aiProfiles, activeAiProfileId, model: current } = store.appSettings
     const active = aiProfiles.find(({ id }) => id === activeAiProfileId)?.model || current
-    const has = (key: string | undefined) => models.value.some(({ value }) => value === key)
-    const standard = models.value.find(({ writing }) => writing?.isDefault) ?? models.value[0]
-    selectedModelKey.value = [preferred.modelKey, active].find(has) ?? standard?.value ?? null
-  }
+    return findModel(active) ?? models.value.find(({ writing }) => writing?.isDefault) ?? models.value[0]
+  })
+  const model = computed(() => findModel(selectedModelKey.value))
 
   async function refreshOptions(): Promise<void> {
     const { currentProject, selectedChapterId } = store
@@ -54,7 +54,7 @@ export function useEngine(mode: Readonly<{ value: ConfigMode }>, preferred: { sk
       scanned.value = scan.skills
       lines.value = answer.result.models
       chooseSkill(preferred.skillId)
-      chooseModel()
+      selectedModelKey.value = (findModel(preferred.modelKey) ?? usualModel.value)?.value ?? null
       if (scan.warning) message.warning(scan.warning)
     } catch (error) {
       scanned.value = []
@@ -66,5 +66,5 @@ export function useEngine(mode: Readonly<{ value: ConfigMode }>, preferred: { sk
 
   watch(mode, () => chooseSkill(selectedSkillId.value))
 
-  return { skills, models, skill, model, selectedSkillId, selectedModelKey, isLoading, refreshOptions }
+  return { skills, models, skill, model, usualModel, selectedSkillId, selectedModelKey, isLoading, refreshOptions }
 }

@@ -20,6 +20,7 @@ const SKILL = { id: 'director-storyboard-short-drama', name: '分镜', version: 
 /** Who gets another one is still known by his given name. */
 export const SURNAMES = '顾宋叶秦江'
 const CALLED = new RegExp(`[林沈周苏${SURNAMES}](?=[晚砚屿禾])`, 'g')
+const PLACE = /(?<=^\d*-\d+ )\S+/gm
 const UNSPOKEN = /^[^：\n]*/gm
 /** Nothing happens there. */
 const EMPTY_SCENE = /^-\d+ .*\n(?=-\d+ )/gm
@@ -50,9 +51,9 @@ export class Filmer extends Author {
     if (random.chance(0.25)) return `△${line}`
     return `${line.slice(0, 2)}：${random.chance(0.1) ? `${random.pick(this.cast)}，` : ''}${line.slice(2)}`
   }
-  /** Another name makes nothing older, unless somebody speaks it before the camera. */
+  /** Another name, of a place too, makes nothing older, unless somebody speaks it before the camera. */
   override tells = (made: keyof Author['made'], text: string): string => {
-    const rename = (part: string) => part.replace(CALLED, '')
+    const rename = (part: string) => part.replace(CALLED, '').replace(PLACE, '')
     return made === 'storyboards' ? text.replace(EMPTY_SCENE, '').replace(UNSPOKEN, rename) : rename(text)
   }
   scene = (random: Random) =>

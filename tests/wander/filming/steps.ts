@@ -10,6 +10,7 @@ import { isScene, sentencesIn } from '../marks'
 import { type Filmer, SURNAMES } from './filmer'
 
 const LOOKS = ['婚纱', '蓑衣', '囚服']
+const PLACES = ['灯塔', '渡口', '戏园后台', '城楼', '新码头']
 
 const unique = (marks: string[]) => [...new Set(marks)].toSorted().join()
 
@@ -158,6 +159,26 @@ export const FILMING_STEPS: Steps<Filmer> = {
       const look = { ...first, id: `${person.id}-${name}`, name, isBase: false, deltaDescription: name, images: [path] }
       const baseAppearanceId = person.baseAppearanceId || first.id
       filmer.store.updateCharacter(person.id, { appearanceVariants: [first, ...others, look], baseAppearanceId })
+    },
+  },
+  renamePlace: {
+    weight: 1,
+    async run(filmer, random) {
+      const { store } = filmer
+      const former = random.pick(filmer.places)
+      const name = random.pick(PLACES)
+      const place = store.sceneLocations.find((each) => each.name === former)
+      if (!place || filmer.places.includes(name)) return false
+      const ids = filmer.filmable.map(({ id }) => id)
+      await filmer.split(ids)
+      store.updateSceneLocation(place.id, { name })
+      filmer.places = filmer.places.map((each) => (each === former ? name : each))
+      filmer.exported = undefined
+      const renamed = (line: string) => (isScene(line) ? line.replace(former, name) : line)
+      for (const { id } of filmer.written) await filmer.write(id, filmer.textOf(id).map(renamed))
+      await filmer.save()
+      const paid = await filmer.split(ids)
+      if (paid.length) throw new Fault('split-again', `${former} is ${name}: ${paid}; the page says ${filmer.warnings}`)
     },
   },
   renameLead: {
