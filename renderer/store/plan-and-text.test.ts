@@ -416,6 +416,16 @@ test('written episodes that lose their nodes first leave no gap either', async (
   expect(titles(store.outlineItems)).toEqual(expected)
 })
 
+test('what was kept of a deleted episode goes with its plan, which would else be ordered again', async () => {
+  const store = await aBook('short-drama', 5)
+  const present = ['第2集：遗嘱（冲突副本）', '第2集：验尸', '第3集：对质', '第4集：出海']
+  for (const [at, title] of present.entries()) store.updateOutlineItem(`i${at + 2}`, { title })
+  store.deleteChapter('c2')
+  store.ensureCurrentShortDramaChaptersFromOutline()
+  const expected = ['第1集：葬礼', ...present.slice(1)]
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
+})
+
 test('what was kept of a deleted episode has its number again once its author gives it back', async () => {
   const store = await aBook('short-drama', 5)
   const copy = { title: '第2集：遗嘱（冲突副本）' }
