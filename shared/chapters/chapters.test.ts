@@ -310,6 +310,20 @@ describe('deleting chapters', () => {
     ])
   })
 
+  it.each([
+    ['', 'planned'],
+    ['<p></p>', 'done'],
+  ])(
+    'tells by an earlier version where the text is only if the chapter is known to be empty: "%s"',
+    (content, status) => {
+      const text = Array.from({ length: 20 }, (_, at) => `<p>第${at}盏灯在雾里亮了又灭了。</p>`).join('')
+      const chapters = [aChapter({ id: 'a', content: text }), aChapter({ id: 'b', content, outlineItemId: 'o' })]
+      const chapterVersions = [aVersion({ chapterId: 'b', content: text })]
+      const book = aWorkspace({ chapters, chapterVersions, outlineItems: [anOutlineItem({ id: 'o', status: 'done' })] })
+      expect(createChapterBatchDeletionPlan(book, ['b'], 'a')?.outlineItems).toMatchObject([{ status }])
+    },
+  )
+
   it('makes a plan again of what no chapter tells any more', () => {
     const chapters = [
       aChapter({ id: 'a', outlineItemId: 'o1' }),

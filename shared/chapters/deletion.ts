@@ -62,11 +62,11 @@ function findHomes(chapterIds: readonly string[], { chapters, chapterVersions }:
   const others = rest.map((one) => ({ id: one.id, text: textOf(one) }))
   return new Map(
     chapterIds.map((id) => {
-      // It may have been emptied before.
-      const own = [...chapters.filter((one) => one.id === id), ...chapterVersions.filter((one) => one.chapterId === id)]
-      const text = own.map(textOf).find(Boolean) ?? ''
-      const isLong = text.length >= LEAST_JOINED
-      const home = others.find((other) => isLong && !isReplacedBy(text, other.text, JOINED_SHARE))
+      // It may have been emptied before. Where its text is not in memory, a version says nothing about that.
+      const own = chapters.filter((one) => one.id === id && one.content)
+      const versions = chapterVersions.filter(({ chapterId }) => chapterId === own[0]?.id)
+      const text = [...own, ...versions].map(textOf).find(Boolean) ?? ''
+      const home = others.find((other) => text.length >= LEAST_JOINED && !isReplacedBy(text, other.text, JOINED_SHARE))
       return [id, home?.id ?? '']
     }),
   )
