@@ -41,7 +41,7 @@ export function registerTaskChannels(options: TaskChannelOptions): void {
     return { success: true, result, meta: relay.recordRun(outcome.meta) }
   }
 
-  async function generate(request: AiTaskPayload, windowId: string, signal: AbortSignal): Promise<GenerateAnswer> {
+  async function order(request: AiTaskPayload, windowId: string, signal: AbortSignal): Promise<GenerateAnswer> {
     const preparation = new TaskRun(request)
     try {
       const send = () => runner.runAiTask(request, knowledge.retrieveKnowledgeContext(request), signal)
@@ -56,10 +56,7 @@ export function registerTaskChannels(options: TaskChannelOptions): void {
   channels.handle('generateAi', (payload, { windowId }) => {
     const request = readTaskRequest(payload)
     const id = asText(request.clientTaskId)
-    return work.run(
-      (signal) => tellingSignsOfLife(channels, windowId, id, () => generate(request, windowId, signal)),
-      id,
-    )
+    return work.run((signal) => tellingSignsOfLife(channels, windowId, id, () => order(request, windowId, signal)), id)
   })
 
   channels.handle('cancelAiTask', (id) =>
