@@ -5,7 +5,7 @@ import { plotsWithout } from '@shared/chapters/deletion'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { OutlineItem } from '@shared/outline/types'
 import { listed } from '@shared/text/listed'
-import { isGivenBack } from '@shared/text/title-marks'
+import { isConflictCopy, isGivenBack } from '@shared/text/title-marks'
 import { isSameValue } from '@shared/values'
 
 /** In a short drama, the outline item that is copied onto this episode whenever the studio opens a text. */
@@ -50,7 +50,7 @@ export async function giveBack(store: AppStore, chapterId: string, mayMove: Move
 /** What the question before a deletion adds: every item of a short drama gets its episode again, and no number stays free. */
 export function afterDeletion(store: AppStore, chapterIds: readonly string[]): string {
   store.flushEditorContent()
-  const returns = chapterIds.some((id) => itemBehindEpisode(store, id))
+  const items = chapterIds.flatMap((id) => itemBehindEpisode(store, id) ?? [])
   const { left, joined } = plotsWithout(chapterIds, store.currentWorkspace)
   const names = joined.map(({ title }) => `“${title}”`)
   const notes = [
@@ -60,7 +60,8 @@ export function afterDeletion(store: AppStore, chapterIds: readonly string[]): s
       '大纲中对应的节点会留下：后面有章节的，会当它发生过；没有的，新增章节时先写它。不要这段剧情，请把节点也删除。',
   ]
   return [
-    returns && '集纲中仍有对应节点的分集会以空白分集重新出现，批量生成时会再写一遍；要彻底移除，请先删除该节点。',
+    !items.every(isConflictCopy) &&
+      '集纲中仍有对应节点的分集会以空白分集重新出现，批量生成时会再写一遍；要彻底移除，请先删除该节点。',
     ...(store.currentProject?.projectKind === 'novel' ? notes : []),
     describeMoved(store.episodesMovedWithoutEpisodes(chapterIds)),
   ]

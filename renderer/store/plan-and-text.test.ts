@@ -247,6 +247,15 @@ test('the next chapter stands before an epilogue that was written first', async 
   expect(told(store.chapters.slice(1))).toEqual(['第2章：遗嘱 i2', '第3章：验尸 i3', `尾声：归航 ${last}`])
 })
 
+test('an epilogue that is written over the first plot of a volume leaves that to the next chapter, which goes before it', async () => {
+  const store = await aBook('novel', 2, (at) => (at < 2 ? 'v1' : 'v2'))
+  const epilogue = store.createChapter('v2')
+  store.updateChapter(epilogue, { title: '尾声：归航', content: TEXT })
+  store.tellNamesake(epilogue, '第3章：验尸')
+  store.createChapter('v2')
+  expect(told(store.chapters.slice(2))).toEqual(['第3章：验尸 i3', '尾声：归航 '])
+})
+
 test('a chapter of its author’s own at the end leaves the plot to the one behind it', async () => {
   const store = await aBook('novel', 4)
   store.updateChapter('c4', { title: '第4章：夜宴', outlineItemId: '' })
@@ -405,6 +414,16 @@ test('written episodes that lose their nodes first leave no gap either', async (
   // The next one's item would bring it back.
   store.deleteChapters(['c4'])
   expect(titles(store.outlineItems)).toEqual(expected)
+})
+
+test('what was kept of a deleted episode goes with its plan, which would else be ordered again', async () => {
+  const store = await aBook('short-drama', 5)
+  const present = ['第2集：遗嘱（冲突副本）', '第2集：验尸', '第3集：对质', '第4集：出海']
+  for (const [at, title] of present.entries()) store.updateOutlineItem(`i${at + 2}`, { title })
+  store.deleteChapter('c2')
+  store.ensureCurrentShortDramaChaptersFromOutline()
+  const expected = ['第1集：葬礼', ...present.slice(1)]
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
 })
 
 test('what was kept of a deleted episode has its number again once its author gives it back', async () => {

@@ -29,10 +29,10 @@ const ofVolume =
  */
 export function findNextItem(volumeId: string, book: Book): OutlineItem | undefined {
   const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
-  const own = chaptersOfBook(book.chapters.filter(ofVolume(volumeId)))
-  const { itemOf, tellersOf } = bookOf({ ...book, outlineItems: items })
   // An epilogue may be written first.
-  const told = itemOf(own.findLast((chapter) => itemOf(chapter) && !isClosingUnit(chapter.title)))
+  const own = chaptersOfBook(book.chapters.filter(ofVolume(volumeId))).filter(({ title }) => !isClosingUnit(title))
+  const { itemOf, tellersOf } = bookOf({ ...book, outlineItems: items })
+  const told = itemOf(own.findLast(itemOf))
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
   const isWaiting = !told && own.length > 0 && unitNumberOf(items[0]?.title ?? '')

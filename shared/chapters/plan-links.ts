@@ -229,7 +229,8 @@ export function tiesByName(book: Plan, chapterId: string, formerTitle: string): 
     number !== unitNumberOf(formerTitle) &&
     !plannedRange(told) &&
     others.some((other) => other.volumeId === chapter.volumeId && numberOf(other)! >= number!)
-  const isAside = ({ title }: Unit) =>
-    isNotice(title) || isSideStory(title) || (isNamedUnit(title) && !isClosingUnit(title))
+  // An epilogue may tell the last plot.
+  const isEnd = (title: string) => isClosingUnit(title) && next?.volumeId !== told.volumeId
+  const isAside = ({ title }: Unit) => isNotice(title) || isSideStory(title) || (isNamedUnit(title) && !isEnd(title))
   return new Map((number ? isBetween() : isAside(chapter)) ? [[chapterId, '']] : [])
 }

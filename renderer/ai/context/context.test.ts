@@ -149,7 +149,8 @@ test('a chapter that was inserted stands where the list has it, and the plan bea
   const texts = new Map(titles.map((title) => [title, `${title}的事。`]))
   const around = await Promise.all(chapters.map((chapter) => readNeighbourhood(book, chapter, async () => texts)))
   expect(around.map(({ previous }) => previous?.title)).toEqual([undefined, ...titles.slice(0, -1)])
-  expect(around.map(({ textBehind }) => textBehind?.title)).toEqual([...titles.slice(1), undefined])
+  // 归航 is still to be written before the epilogue.
+  expect(around.map(({ textBehind }) => textBehind?.title)).toEqual([...titles.slice(1, -1), undefined, undefined])
   expect(around.some(({ previous }) => previous?.missing)).toBe(false)
   const told = [around[2]!.currentOutlineItem, ...around[2]!.outlineItems].map((item) => item?.title)
   expect(told).toEqual(['第3章：灯船', '第1章：渡口', '第3章：灯船', '第4章：来信', '第5章：归航'])
@@ -203,6 +204,18 @@ test.each([
   const isMissing = status === 'planned' || behind === '第3-4章'
   expect(last?.previous?.missing).toEqual(isMissing ? { first: 2, last: 2 } : undefined)
   expect(first?.textBehind === null).toBe(isMissing)
+})
+
+test.each([
+  [2, undefined],
+  [1, '灯亮了。'],
+])('of %i plots, the first is told how an epilogue begins only where that is next', async (planned, opening) => {
+  const outlineItems = [1, 2].slice(0, planned).map((at) => anOutlineItem({ id: `i${at}`, title: `第${at}章` }))
+  const chapter = aChapter({ id: 'c1', title: '第1章', outlineItemId: 'i1', content: '' })
+  const chapters = [chapter, aChapter({ id: 'end', title: '尾声' })]
+  const texts = new Map([['end', '灯亮了。']])
+  const { textBehind } = await readNeighbourhood(aWorkspace({ chapters, outlineItems }), chapter, async () => texts)
+  expect(textBehind?.openingText).toBe(opening)
 })
 
 test.each(['', '<p>她上了船。</p>'])(

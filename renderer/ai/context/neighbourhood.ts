@@ -5,6 +5,7 @@ import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { findNextItem } from '@shared/chapters/outline-place'
 import { plannedRange } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { asidesOf } from '@shared/episodes/asides'
@@ -15,6 +16,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { isClosingUnit } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
@@ -144,6 +146,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   }
 
   const volume = book.outlineVolumes.find(({ id }) => id === chapter.volumeId)
+  const isEarlyEnd = next && isClosingUnit(next.title) && findNextItem(chapter.volumeId, book)
 
   return {
     // The story's state counts what was kept of a deleted chapter, too.
@@ -172,7 +175,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     next: next ? summarize(next) : null,
     // Where more has to be written before it, the chapter would be told who the murderer is.
     textBehind:
-      next && textOf(next) && !missingBetween(chapter, next)
+      next && textOf(next) && !isEarlyEnd && !missingBetween(chapter, next)
         ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) }
         : null,
     lastUntoldId: (related.findLast((each) => textOf(each) && !summarize(each).summary) ?? distant.at(-1))?.id,

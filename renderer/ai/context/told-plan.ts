@@ -1,7 +1,7 @@
 import type { AppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { bookOf } from '@shared/chapters/book'
-import { type ToldPlot, toldSummary } from '@shared/chapters/outline-summary'
+import type { ToldPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
 import { endingBeside } from '@shared/text/author-note'
@@ -21,7 +21,7 @@ export async function readOutcomes(store: AppStore, projectId: string) {
     if (!counts.get(chapter.id)) return undefined
     const told = toldPlotOf(chapter, { hasOldSummary: old.has(chapter.id) })
     const ending = told.isPlan && endings.get(chapter.id)
-    return ending ? { summary: toldSummary(told) + ending } : told
+    return ending ? { ...told, summary: told.summary + ending } : told
   }
 }
 

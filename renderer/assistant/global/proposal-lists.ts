@@ -17,7 +17,7 @@ import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
 import { withPresentRanges } from '@shared/outline/moved-numbers'
-import { insertIntoStory, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
+import { insertIntoStory, numberOf, unitNumberOf, volumesCountOn } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -283,6 +283,16 @@ function newVolumeFinder(store: AppStore, titles: ReadonlyMap<string, string> = 
   }
 }
 
+/** A new one follows the number before its own, also where the plot that has its number keeps that. */
+function putBehindFormer(store: AppStore, id: string, number: number, isOfProposal: (id: string) => boolean): void {
+  const volumeId = store.outlineItems.find((item) => item.id === id)?.volumeId
+  const own = store.outlineItems.filter((item) => item.volumeId === volumeId && item.id !== id)
+  const [taken] = own.filter((item) => numberOf(item) === number)
+  const former = own.filter((item) => numberOf(item) === number - 1)
+  const before = former.find((item) => isOfProposal(item.id)) ?? former.at(-1)
+  if (taken) store.moveOutlineItem(id, ((before && own[own.indexOf(before) + 1]) ?? taken).id)
+}
+
 function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void {
   const volumeId = volumeToWriteIn(store, texts.volume)
   const fields = { ...outlineFields(store, texts), status: 'planned' as const }
@@ -296,6 +306,7 @@ function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id
     const id = store.createOutlineItem({ ...fields, volumeId: texts.toldBy ? fields.volumeId : place })
     const number = unitNumberOf(fields.title ?? '')
     if (number && texts.toldBy) store.updateOutlineItem(id, { title: withNumber(title, number), volumeId: place })
+    else if (number) putBehindFormer(store, id, number, isOfProposal)
   }
 }
 

@@ -258,6 +258,15 @@ test('a numbered chapter follows the one before it, wherever the author writes',
   await settle()
 })
 
+test('new plots follow the one before them where nobody moves the others on', async () => {
+  const titles = ['第1章：甲', '第2章：乙', '第3章：丙', '第4章：丁']
+  const { store } = await startStore(aPayload({ outlineItems: titles.map((title) => anOutlineItem({ title })) }))
+  const lists = { outlineCreates: ['第2章：新', '第3章：又'].map((title) => ({ title, summary: '插进来的' })) }
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
+  expect(store.outlineItems.map(({ title }) => title.slice(-1)).join('')).toBe('甲新又乙丙丁')
+  await settle()
+})
+
 test('what is planned without a number for an imported book belongs to the volume in which that ends', async () => {
   const outlineVolumes = ['v1', 'v2'].map((id) => aVolume({ id }))
   const chapters = outlineVolumes.map(({ id }) =>

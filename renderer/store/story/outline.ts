@@ -21,7 +21,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
 import { extractShortDramaEpisodeNumber, hasOwnName, withEpisodeNumber } from '@shared/text/episode-titles'
-import { isGivenBack } from '@shared/text/title-marks'
+import { isConflictCopy, isGivenBack } from '@shared/text/title-marks'
 import { conflictUnder } from '@shared/transfer/outline-units'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -327,12 +327,13 @@ export function createOutlineItems(
     )
   }
 
-  /** Answers how many were deleted. What is left of a drama is numbered without them. */
+  /** Answers how many were deleted. What is left of a drama is numbered without them, and the item of a copy goes with it. */
   function deleteChapters(chapterIds: readonly string[]): number {
     const titles = titlesWithoutEpisodes(chapterIds)
     const deleted = dropChapters(chapterIds)
-    const projectId = selectedProjectId.value
-    if (deleted > 0 && titles.size > 0) setItems(projectId, withTitles(itemsOf(projectId), titles), { titles })
+    const told = new Set(workspaces.getProjectWorkspace(selectedProjectId.value).chapters.map((c) => c.outlineItemId))
+    const copies = itemsOf(selectedProjectId.value).filter((item) => isConflictCopy(item) && !told.has(item.id))
+    if (deleted > 0 && titles.size + copies.length > 0) dropItems(copies, titles)
     return deleted
   }
 

@@ -223,11 +223,14 @@ it('tells whoever plans a drama how each script ends that may have left its plot
     aChapter({ id: `c${at}`, title: `第${at + 1}集`, outlineItemId: `o${at}`, content: '<p>他逃了。</p>', ...script }),
   )
   const outlineItems = [told, left, blank].map((summary, at) =>
-    anOutlineItem({ id: `o${at}`, title: `第${at + 1}集`, summary }),
+    anOutlineItem({ id: `o${at}`, title: `第${at + 1}集`, summary, conflict: '官兵在追。' }),
   )
   const projects = [aProject({ projectKind: 'short-drama' })]
   const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }, { projects }))
-  const plan = [told, `（原计划，正文可能已改）${left}（正文结尾：他逃了。）`, blank].map((summary) => ({ summary }))
+  const plan = [told, `（原计划，正文可能已改）${left}（正文结尾：他逃了。）`, blank].map((summary, at) => ({
+    summary,
+    conflict: at === 0 ? '' : '官兵在追。',
+  }))
   for (const { context } of [
     await buildBatchRequest(store, store.outlineVolumes[0]!),
     await buildItemRequest(store, store.outlineVolumes[0]!),
