@@ -134,6 +134,30 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
   expect(studio.pageErrors).toEqual([])
 })
 
+test('a script that returns to what it said has its segment and clip back, and pays for neither', async () => {
+  const { studio, page, cloud, ordered, clips, write, split, film } = await openEpisodes()
+  const scenes = PLACES.slice(0, 3).map(scene)
+  const script = scenes.flat()
+  await write(...script)
+  cloud.queueReply(SPLIT, boardOf(...scenes))
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  await expect.poll(ordered).toBe(2)
+  const before = clips()
+  const { unmade } = await film(6)
+  await write(...script.with(-1, '顾言：跳船！'))
+  cloud.queueReply(SPLIT, segment(6, '跳船！'))
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  await button(page, '本集制作').press('Enter')
+  await expect.poll(unmade).toContain('视频 6 · 第6扇门')
+
+  await write(...script)
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  expect([ordered(), clips()]).toEqual([3, before])
+  await button(page, '本集制作').press('Enter')
+  await expect.poll(unmade).not.toContain('视频 6 · 第6扇门')
+  expect(studio.pageErrors).toEqual([])
+})
+
 test('a filmed scene that is cut out and pasted into another episode has its clip on the canvas of both', async () => {
   const { studio, page, cloud, clips, write, writeIn, split, film } = await openEpisodes()
   const script = PLACES.slice(0, 3).map(scene)
@@ -187,6 +211,7 @@ test('a filmed scene that is cut out and pasted into another episode has its cli
   await generate.click()
   await expect.poll(unmade).toEqual([1, 2, 4].map((video) => `视频 ${video} · 第${video}扇门`))
   await openBoard(/^第2集/)
+  await expect.poll(unmade).toEqual(['视频 2 · 第6扇门', '视频 4 · 第4扇门'])
   await cardOf(2).locator('.open').click()
   await generate.click()
   await canvas.getByText('这个镜头刚刚有变化，还没有开始生成。').waitFor()

@@ -116,13 +116,17 @@ const FILMED = ['仓库', '码头', '船上'].flatMap((place, at) => [
   segment(at * 2 + 2, place, `${place}不能待了。`),
 ])
 
-it('takes what is told above the first head for the same scene once it is rewritten', () => {
-  const [before, now] = [
+it.each([
+  [
     ['三年前，我死在雪里。', '这一世，我要他偿命。'],
     ['他们都说我死了。', '可我今晚回来了。'],
-  ].map((said) => [...said.map((words) => `旁白：${words}`), ...LONG].join('\n')) as [string, string]
-  const storyboard = segment(1, '雪夜', '三年前，我死在雪里。', '这一世，我要他偿命。')
-  expect(scriptChangesFor(storyboard, before, now)).toMatchObject({ segments: [{ isGone: false }], newScenes: [] })
+  ],
+  [['三年前，我死在雪里。'], ['他们都说我死了。', '可我今晚回来了。']],
+  [['三年前，我死在雪里。', '这一世，我要他偿命。'], ['他们都说我死了。']],
+])('what is told above the first head is the same scene once it is rewritten: %j', (former, present) => {
+  const [before, now] = [former, present].map((said) => [...said.map((words) => `旁白：${words}`), ...LONG].join('\n'))
+  const changes = scriptChangesFor(segment(1, '雪夜', ...former), before!, now!)
+  expect(changes).toMatchObject({ segments: [{ isGone: false }], newScenes: [] })
 })
 
 const withHarbour = (...said: string[][]) =>

@@ -206,6 +206,15 @@ test.each([
   expect(first?.textBehind === null).toBe(isMissing)
 })
 
+test('a blank chapter that was inserted between two plots is still to be written', async () => {
+  const outlineItems = ['第1章', '第3章'].map((title) => anOutlineItem({ id: title, title }))
+  const chapters = ['第1章', '第2章', '第3章'].map((title) => aChapter({ id: title, title, outlineItemId: title }))
+  const texts = new Map([['第1章', '船沉了。']])
+  const book = aWorkspace({ chapters, outlineItems })
+  const { previous } = await readNeighbourhood(book, chapters[2]!, async () => texts)
+  expect(previous).toMatchObject({ title: '第1章', missing: { first: 2, last: 2 } })
+})
+
 test.each([
   [2, undefined],
   [1, '灯亮了。'],

@@ -121,19 +121,19 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
   const isOneCount = volumesCountOn(story)
   const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
-  /**
-   * What nobody has written between two of them. Somebody may write the eighth before the fourth, which tells what has happened
-   * by then. What was deleted with its plot, or joined with another one, is not missing, but what is left of 第71-80章 is.
-   */
+  // What nobody has written between two of them. Somebody may write the eighth before the fourth, which tells what has happened
+  // by then. What was deleted with its plot, or joined with another one, is not missing. What stands there blank is, and what is
+  // left of 第71-80章.
   function missingBetween(...ends: [ChapterRecord, ChapterRecord]): ChapterEnding['missing'] {
     const [from = 0, to = 0] = ends.map((end) => story.findIndex(({ id }) => id === end.id))
     const [first = 0, last = 0] = [numbers[from], numbers[to]]
-    const isElsewhere = numbers.some((number, at) => (at < from || at > to) && number > first && number < last)
+    const held = numbers.flatMap((number, at) => (number > first && number < last ? at : []))
     const isPlotOf = (end: ChapterRecord) => (item: OutlineItem) => item === itemOf(end) && !plannedRange(item)
     const [start = 0, end = 0] = ends.map((each) => book.outlineItems.findIndex(isPlotOf(each)))
     const isJoined = ({ id, status }: OutlineItem) => status === 'done' && tellersOf(id).length === 0
     const isWhole = start >= 0 && end > start && book.outlineItems.slice(start + 1, end).every(isJoined)
-    return first > 0 && last > first + 1 && !isElsewhere && !isWhole ? { first: first + 1, last: last - 1 } : undefined
+    const isMissing = held.length > 0 ? held.every((at) => at > from && at < to) : !isWhole
+    return first > 0 && last > first + 1 && isMissing ? { first: first + 1, last: last - 1 } : undefined
   }
   // Of an item such as 第71-80章 the others may not be there yet.
   const { first = 1, last = 0 } = (currentOutlineItem && plannedRange(currentOutlineItem)) ?? {}
