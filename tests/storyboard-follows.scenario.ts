@@ -131,6 +131,11 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
   await split('批量拆分完成：成功 1 集。')
   expect(clips()).toHaveLength(6)
   expect(clips().slice(0, 4)).toEqual(kept)
+
+  // It goes on in the middle of its first scene, whose beginning another episode has taken.
+  await write(...[...shorter, ...scene('灯塔', 3)].slice(2))
+  await button(page, '拆分剧本').click()
+  await button(page, '去删去').waitFor()
   expect(studio.pageErrors).toEqual([])
 })
 
