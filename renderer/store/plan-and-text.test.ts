@@ -247,13 +247,14 @@ test('the next chapter stands before an epilogue that was written first', async 
   expect(told(store.chapters.slice(1))).toEqual(['第2章：遗嘱 i2', '第3章：验尸 i3', `尾声：归航 ${last}`])
 })
 
-test('an epilogue that is written over the first plot of a volume leaves that to the next chapter, which goes before it', async () => {
+test('an epilogue that is written over the first plot of a volume leaves that to the next chapter, and all go before it', async () => {
   const store = await aBook('novel', 2, (at) => (at < 2 ? 'v1' : 'v2'))
   const epilogue = store.createChapter('v2')
   store.updateChapter(epilogue, { title: '尾声：归航', content: TEXT })
   store.tellNamesake(epilogue, '第3章：验尸')
+  store.updateChapter(store.createChapter('v2'), { content: TEXT })
   store.createChapter('v2')
-  expect(told(store.chapters.slice(2))).toEqual(['第3章：验尸 i3', '尾声：归航 '])
+  expect(told(store.chapters.slice(2))).toEqual(['第3章：验尸 i3', '第4章：对质 i4', '尾声：归航 '])
 })
 
 test('a chapter of its author’s own at the end leaves the plot to the one behind it', async () => {

@@ -2,16 +2,21 @@
 
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
+import { formerStoryboards } from '@renderer/store/chapters/former-storyboards'
 import { persistResults } from '@renderer/store/persist-results'
 import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { isOfScript } from '@shared/storyboard/present-names'
 import { storyboardToOrder } from '@shared/storyboard/present-style'
-import { findSourceWith } from '@shared/storyboard/script-changes'
+import { findSourceWith, isScriptChange } from '@shared/storyboard/script-changes'
+import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
+import { isOfOrder } from '@shared/storyboard/split-target'
+import { quotesSpeeches } from '@shared/storyboard/told-lines'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
-import { createSoftCheckGuard, findParallelDocument } from './soft-check-guard'
+import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './soft-check-guard'
 import {
   buildSoftCheckRequest,
   type CheckableDocument,
@@ -58,9 +63,22 @@ export function createSoftCheckLink(
     throw new Error('分镜、原文或报告已变化，保留当前稿件，不覆盖用户修改。')
   }
 
+  /** The segment as it was when the script said the same before. It is paid for, and perhaps filmed. */
+  function findFormerSegment({ issues }: SoftCheckQuestion): string | undefined {
+    if (!segmentVideo || start.context.scriptSplitUserPrompt || !issues.some(isScriptChange)) return undefined
+    const lines = issues.flatMap(({ sourceQuote = '' }) => sourceQuote.split('\n'))
+    const former = formerStoryboards(projectId).find(
+      (held) => held.id === document.id && isOfOrder(held, document) && isOfScript(held, start.source, renamed()),
+    )
+    const block = former && extractStoryboardVideoBlock(storyboardTextOf(former), segmentVideo)?.block
+    return block && lines.every((line) => quotesSpeeches(block, line)) ? block : undefined
+  }
+
   async function generate(asked: SoftCheckQuestion): Promise<SoftCheckAnswer> {
     await ensure(guard.isCurrentForSure)
     if (stopReason) throw stopReason
+    const former = findFormerSegment(asked)
+    if (former) return { output: former, isFormer: true }
     const { visualStyleProfile } = store.getProjectWorkspace(projectId)
     const question = { ...asked, text: storyboardToOrder({ ...document, content: asked.text }, visualStyleProfile) }
     try {

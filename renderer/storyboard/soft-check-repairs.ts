@@ -64,7 +64,7 @@ async function saveRepair(
 ): Promise<SoftCheckResult> {
   const { report: before, modelKey, save } = input
   const report: StoryboardSoftCheckReport = {
-    ...recordStoryboardReviewer(before, 'repair', answer, modelKey),
+    ...(answer.isFormer ? before : recordStoryboardReviewer(before, 'repair', answer, modelKey)),
     ...changes,
     phase: 'repair',
     checkedAt: nowIso(),
@@ -159,8 +159,9 @@ export async function repairStoryboardSegmentOutput(
   const { placed, fault } = await placeRewritten(input, answer.output)
   const { start, block = '' } = extractStoryboardVideoBlock(placed, videoNumber) ?? {}
   const isOfNewScript = placed !== output && start !== undefined && own.some(isScriptChange)
+  const locked = answer.isFormer ? block : withOwnLocks(block)
   const rewritten = isOfNewScript
-    ? withPresentPlan(placed.slice(0, start) + withOwnLocks(block) + placed.slice(start + block.length), videoNumber)
+    ? withPresentPlan(placed.slice(0, start) + locked + placed.slice(start + block.length), videoNumber)
     : placed
   // A change of the script may change nothing in the picture. That answer is paid for once.
   const isAsBefore = rewritten === output

@@ -28,6 +28,8 @@ export interface SoftCheckQuestion {
 
 export interface SoftCheckAnswer {
   output: string
+  /** Nobody was asked: the segment is what it was before. */
+  isFormer?: boolean
   runId?: string
   modelKey?: string
   modelName?: string

@@ -130,6 +130,18 @@ test('a segment in which the new script changes nothing is paid for once', async
   expect(kept.report.issues).toMatchObject([{ shotIds: ['02'], message: expect.stringContaining('和原稿一样') }])
 })
 
+test.each([
+  ['苏然：“坐。”', []],
+  ['苏然：坐。', []],
+  ['苏然坐下。', ['重修后还缺正文里的这一句：苏然：坐。']],
+])('a segment made anew lacks a new speech only if it stands nowhere: %s', async (told, missed) => {
+  const issues = [{ ...finding('script-change-02', ['02']), sourceQuote: '苏然：坐。' }]
+  const report = { ...createStoryboardStaticReport(texts), status: 'completed' as const, issues }
+  const { input } = link(async () => ({ output: segment(2, told) }))
+  const { report: after } = await repairStoryboardSegmentOutput({ ...input, report, videoNumber: 2 })
+  expect(after.issues.map(({ message }) => message)).toEqual(missed)
+})
+
 test('repairs keep the first text and the first findings, and replace only what they have mended', async () => {
   const issues = [finding('一', ['01-01']), finding('二', ['02-01'], '放下茶杯'), finding('全文', [])]
   const checks = [{ id: 'source', status: 'checked', summary: '已核对' }] as const

@@ -5,7 +5,7 @@ import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/n
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { isGivenBack } from '@shared/text/title-marks'
-import { isClosingUnit } from '@shared/text/unit-names'
+import { isClosingUnit, isEpilogue } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type Book, bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
@@ -56,7 +56,8 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   if (!before && !told.some((item) => later.has(item))) return insertIntoStory(chapters, chapter)
   let at = before ? told.lastIndexOf(before) + 1 : chapters.findIndex(ofVolume(chapter.volumeId))
   // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
-  const isEarlier = (other?: ChapterRecord) => other?.volumeId === chapter.volumeId && !later.has(told[at])
+  const isEarlier = (other?: ChapterRecord) =>
+    other?.volumeId === chapter.volumeId && !later.has(told[at]) && !isEpilogue(other.title)
   while (isEarlier(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
   return chapters.toSpliced(at, 0, chapter)
 }

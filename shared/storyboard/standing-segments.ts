@@ -15,17 +15,13 @@ interface Change {
   isNewScene?: boolean
 }
 
-/** Who speaks and is answered above the first head goes on with a scene of the episode before. */
-function scenesIn(lines: readonly string[]): number[] {
-  const openings = openingsOf(lines)
-  const above = lines.slice(0, openings[0] ?? 0).filter((line) => extractShortDramaDialogueTurns(line).length > 0)
-  return above.length > 1 ? [0, ...openings] : openings
-}
-
 /** What has changed, scene by scene. */
 function changesBetween(lines: readonly string[], written: readonly string[]): Change[] {
   const [before, now] = [lines, written].map((script) => script.map(wordsOfLine)) as [string[], string[]]
-  const [openings, newOpenings] = [lines, written].map(scenesIn) as [number[], number[]]
+  const [openings, newOpenings] = [lines, written].map(openingsOf) as [number[], number[]]
+  // Who speaks and is answered there above the first head goes on with a scene of the episode before.
+  const above = written.slice(0, newOpenings[0] ?? 0).filter((line) => extractShortDramaDialogueTurns(line).length > 0)
+  if (openings[0] === 0 && above.length > 1) newOpenings.unshift(0)
   const changes: Change[] = []
   let [at, present] = [0, 0]
   for (const { added, removed, count } of diffArrays(before, now)) {
@@ -121,9 +117,11 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
       : undefined
   const moved = new Set(changes.flatMap((change) => movedFrom(change) ?? []))
 
-  /** The former places in whose stead a changed stretch stands. */
-  const placesOf = ({ from, to }: Change) =>
-    from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
+  /** The former places in whose stead a changed stretch stands. A script may go on below the former head of its scene. */
+  function placesOf({ from, to, end }: Change): number[] {
+    const isBelow = end === 0 && to > from + 1 && openingsOf(lines).includes(from)
+    return from === to ? [from - 0.5] : [...lines.keys()].slice(isBelow ? from + 1 : from, to)
+  }
   const had = new Set(lines.map(wordsOfLine))
   /** The author has corrected the storyboard himself to what the script says by now. */
   function isFollowed({ from, to, start, end }: Change): boolean {

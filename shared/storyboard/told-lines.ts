@@ -51,11 +51,11 @@ export function tellsVerbatim(storyboard: string, line: string): boolean {
   return turns.every(({ spokenText }) => quotes.includes(wordsOf(spokenText)))
 }
 
-/** Whether a storyboard has the speeches of a line, which several shots may share. */
+/** Whether a storyboard has the speeches of a line, which several shots may share, or the line as the script writes it. */
 export function quotesSpeeches(storyboard: string, line: string): boolean {
   const said = findBalancedQuotedSpans(storyboard).map(({ content }) => wordsOf(content))
   const speeches = extractShortDramaDialogueTurns(line).flatMap(({ spokenText }) => spokenText.split(/[（(].*?[）)]/))
-  return speeches.every((speech) => said.join('').includes(wordsOf(speech)))
+  return storyboard.includes(line) || speeches.every((speech) => said.join('').includes(wordsOf(speech)))
 }
 
 /** For each segment the lines of the speeches in it, wherever it stands. */

@@ -34,6 +34,9 @@ const SPEAKS_TO_READERS = new RegExp(`${TO_READERS.source}|大家|各位|读者|
 
 const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
 
+/** Nothing of its volume's story comes behind it. A 番外 may stand between two chapters. */
+export const isEpilogue = (title: string): boolean => isClosingUnit(title) && !SIDE_STORY.test(title)
+
 /**
  * What stands beside the story among numbered chapters: 求月票 is a notice to the readers, and 【番外】 or IF线 tells something
  * else. Where most have no number, 请假三天 is a chapter, and so is 第90章 番外. Whoever has the text knows a notice by that, too:

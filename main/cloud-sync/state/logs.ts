@@ -143,7 +143,5 @@ export function readWorkspaceCloudSyncLogs(
       .map(entryOf),
   )
   const newestFirst = entries.sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
-  const texts = newestFirst.filter(holdsText)
-  const shown = new Set([...new Set([...texts, ...newestFirst])].slice(0, Math.max(limit, texts.length)))
-  return newestFirst.filter((entry) => shown.has(entry))
+  return newestFirst.filter((entry, at) => at < limit || holdsText(entry))
 }

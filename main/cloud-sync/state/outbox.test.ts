@@ -91,10 +91,12 @@ it('a text that was replaced can be read after a day of pulls', async () => {
   recordWorkspaceSyncRunLog(db, { projectId: 'p1', phase: '', status: 'conflict', error: '本机原来的内容' })
   for (let pull = 0; pull < 150; pull++) recordPatchLog(db, { projectId: 'p1', direction: 'pull', changeCount: 1 })
   const entries = readWorkspaceCloudSyncLogs(db, 'p1', 100)
-  expect(entries).toHaveLength(100)
+  expect(entries).toHaveLength(101)
   expect(entries.at(-1)).toMatchObject({ error: '本机原来的内容' })
-  // So can all of them after a long absence.
+  // So can all of them after a long absence, and what has failed since.
   for (let text = 0; text < 600; text++)
     recordWorkspaceSyncRunLog(db, { projectId: 'p1', phase: '', status: 'conflict', error: `原来的${text}` })
-  expect(readWorkspaceCloudSyncLogs(db, 'p1', 400).at(-1)).toMatchObject({ error: '本机原来的内容' })
+  recordWorkspaceSyncRunLog(db, { projectId: 'p1', phase: 'push', error: '连接超时' })
+  const errors = readWorkspaceCloudSyncLogs(db, 'p1', 400).map(({ error }) => error)
+  expect([errors[0], errors.at(-1)]).toEqual(['连接超时', '本机原来的内容'])
 })

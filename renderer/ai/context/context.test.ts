@@ -149,7 +149,8 @@ test('a chapter that was inserted stands where the list has it, and the plan bea
   const texts = new Map(titles.map((title) => [title, `${title}的事。`]))
   const around = await Promise.all(chapters.map((chapter) => readNeighbourhood(book, chapter, async () => texts)))
   expect(around.map(({ previous }) => previous?.title)).toEqual([undefined, ...titles.slice(0, -1)])
-  expect(around.map(({ textBehind }) => textBehind?.title)).toEqual([...titles.slice(1), undefined])
+  // 归航 is still to be written before the epilogue.
+  expect(around.map(({ textBehind }) => textBehind?.title)).toEqual([...titles.slice(1, -1), undefined, undefined])
   expect(around.some(({ previous }) => previous?.missing)).toBe(false)
   const told = [around[2]!.currentOutlineItem, ...around[2]!.outlineItems].map((item) => item?.title)
   expect(told).toEqual(['第3章：灯船', '第1章：渡口', '第3章：灯船', '第4章：来信', '第5章：归航'])
@@ -203,6 +204,27 @@ test.each([
   const isMissing = status === 'planned' || behind === '第3-4章'
   expect(last?.previous?.missing).toEqual(isMissing ? { first: 2, last: 2 } : undefined)
   expect(first?.textBehind === null).toBe(isMissing)
+})
+
+test('a blank chapter that was inserted between two plots is still to be written', async () => {
+  const outlineItems = ['第1章', '第3章'].map((title) => anOutlineItem({ id: title, title }))
+  const chapters = ['第1章', '第2章', '第3章'].map((title) => aChapter({ id: title, title, outlineItemId: title }))
+  const texts = new Map([['第1章', '船沉了。']])
+  const book = aWorkspace({ chapters, outlineItems })
+  const { previous } = await readNeighbourhood(book, chapters[2]!, async () => texts)
+  expect(previous).toMatchObject({ title: '第1章', missing: { first: 2, last: 2 } })
+})
+
+test.each([
+  [2, undefined],
+  [1, '灯亮了。'],
+])('of %i plots, the first is told how an epilogue begins only where that is next', async (planned, opening) => {
+  const outlineItems = [1, 2].slice(0, planned).map((at) => anOutlineItem({ id: `i${at}`, title: `第${at}章` }))
+  const chapter = aChapter({ id: 'c1', title: '第1章', outlineItemId: 'i1', content: '' })
+  const chapters = [chapter, aChapter({ id: 'end', title: '尾声' })]
+  const texts = new Map([['end', '灯亮了。']])
+  const { textBehind } = await readNeighbourhood(aWorkspace({ chapters, outlineItems }), chapter, async () => texts)
+  expect(textBehind?.openingText).toBe(opening)
 })
 
 test.each(['', '<p>她上了船。</p>'])(

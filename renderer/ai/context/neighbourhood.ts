@@ -5,6 +5,7 @@ import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { findNextItem } from '@shared/chapters/outline-place'
 import { plannedRange } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { asidesOf } from '@shared/episodes/asides'
@@ -15,6 +16,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { isClosingUnit } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
@@ -119,19 +121,19 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
   const isOneCount = volumesCountOn(story)
   const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
-  /**
-   * What nobody has written between two of them. Somebody may write the eighth before the fourth, which tells what has happened
-   * by then. What was deleted with its plot, or joined with another one, is not missing, but what is left of 第71-80章 is.
-   */
+  // What nobody has written between two of them. Somebody may write the eighth before the fourth, which tells what has happened
+  // by then. What was deleted with its plot, or joined with another one, is not missing. What stands there blank is, and what is
+  // left of 第71-80章.
   function missingBetween(...ends: [ChapterRecord, ChapterRecord]): ChapterEnding['missing'] {
     const [from = 0, to = 0] = ends.map((end) => story.findIndex(({ id }) => id === end.id))
     const [first = 0, last = 0] = [numbers[from], numbers[to]]
-    const isElsewhere = numbers.some((number, at) => (at < from || at > to) && number > first && number < last)
+    const held = numbers.flatMap((number, at) => (number > first && number < last ? at : []))
     const isPlotOf = (end: ChapterRecord) => (item: OutlineItem) => item === itemOf(end) && !plannedRange(item)
     const [start = 0, end = 0] = ends.map((each) => book.outlineItems.findIndex(isPlotOf(each)))
     const isJoined = ({ id, status }: OutlineItem) => status === 'done' && tellersOf(id).length === 0
     const isWhole = start >= 0 && end > start && book.outlineItems.slice(start + 1, end).every(isJoined)
-    return first > 0 && last > first + 1 && !isElsewhere && !isWhole ? { first: first + 1, last: last - 1 } : undefined
+    const isMissing = held.length > 0 ? held.every((at) => at > from && at < to) : !isWhole
+    return first > 0 && last > first + 1 && isMissing ? { first: first + 1, last: last - 1 } : undefined
   }
   // Of an item such as 第71-80章 the others may not be there yet.
   const { first = 1, last = 0 } = (currentOutlineItem && plannedRange(currentOutlineItem)) ?? {}
@@ -144,6 +146,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   }
 
   const volume = book.outlineVolumes.find(({ id }) => id === chapter.volumeId)
+  const isEarlyEnd = next && isClosingUnit(next.title) && findNextItem(chapter.volumeId, book)
 
   return {
     // The story's state counts what was kept of a deleted chapter, too.
@@ -172,7 +175,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     next: next ? summarize(next) : null,
     // Where more has to be written before it, the chapter would be told who the murderer is.
     textBehind:
-      next && textOf(next) && !missingBetween(chapter, next)
+      next && textOf(next) && !isEarlyEnd && !missingBetween(chapter, next)
         ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) }
         : null,
     lastUntoldId: (related.findLast((each) => textOf(each) && !summarize(each).summary) ?? distant.at(-1))?.id,
