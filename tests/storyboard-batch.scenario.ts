@@ -58,7 +58,7 @@ test('a run of episodes is split in order; nothing of it can be deleted meanwhil
   await button(page, '取消').click()
   await expect.poll(() => requests(studio, SPLIT).length).toBe(1)
   first.release()
-  await shown(page, '批量拆分完成：成功 3 集，跳过 1 集。')
+  await shown(page, '批量拆分完成：成功 3 集。')
   await expect.poll(() => storyboards(studio).map(({ chapter }) => chapter)).toEqual(['c2', 'c3', 'c4'])
 
   // Each storyboard is checked once in the background.

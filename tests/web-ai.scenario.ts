@@ -1,6 +1,15 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { button, createBlankProject, enterAtGate, field, fillWizard, shown, signInAtGate } from './harness/home'
+import {
+  button,
+  createBlankDrama,
+  createBlankProject,
+  enterAtGate,
+  field,
+  fillWizard,
+  shown,
+  signInAtGate,
+} from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
 import { killWebHosts, openTeam, TEAM_MEMBERS } from './harness/team'
@@ -145,4 +154,31 @@ test('a draft is read for the story once its chapter holds it, not while another
   await expect.poll(() => readings().length).toBe(1)
   await expectText(typing, TEXT)
   expect(errors).toEqual([])
+})
+
+test.each([
+  ['chapter-memo', '生成初稿', '开始生成'],
+  ['short-drama-episode-draft', '生成剧本', '开始生成'],
+  ['short-drama-script-split', '拆分剧本', '开始拆分'],
+] as const)('of two tabs that order the same %s, one pays', async (taskType, open, start) => {
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab } = await openBrowser()
+  const first = await openTab()
+  await (taskType === 'chapter-memo' ? createBlankProject : createBlankDrama)(first, '渡口')
+  await openEditor(first)
+  await manuscript(first).click()
+  if (open === '拆分剧本') await first.keyboard.type('1-1 夜 外 渡口\n△ 林晚踏上跳板。\n周屿：还过江？\n林晚：过。')
+  await untilSaved(first)
+  const second = await openTab(new URL(first.url()).pathname)
+  cloud.fault({ taskType, stall: 'body' })
+  for (const page of [first, second]) {
+    await button(page, open).click()
+    await button(page, start).click()
+    await cloud.waitForRequest((request) => request.taskType === taskType)
+  }
+  await second
+    .getByText(/另一个窗口正在生成同样的内容，请等它完成/)
+    .first()
+    .waitFor()
+  expect(cloud.requestsTo((request) => request.taskType === taskType)).toHaveLength(1)
 })

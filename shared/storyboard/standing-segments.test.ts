@@ -138,6 +138,8 @@ it.each<[string, string[], string[], number[], number[]]>([
   ['it begins with the end of the scene before', FILMED, ['林晚：走。', '顾言：去哪？', ...LONG], [], []],
   ['it is night by now', FILMED, LONG.with(5, '1-2 码头 日 外'), [3, 4], []],
   ['its first scene has lost its head', FILMED, LONG.slice(1), [1, 2], []],
+  ['half of its first scene has gone to the episode before, with the head', FILMED, LONG.slice(4), [], [1]],
+  ['a scene and a half have gone to the episode before', FILMED, LONG.slice(9), [], [1, 2, 3]],
   ['a scene is cut', FILMED, LONG.toSpliced(5, 5), [], [3, 4]],
   [
     'a scene is cut whose speeches are told in parts',
@@ -158,6 +160,11 @@ it.each<[string, string[], string[], number[], number[]]>([
   const old = segments.filter(({ isStanding }) => !isStanding)
   expect(old.flatMap(({ video, isGone }) => (isGone ? [] : video))).toEqual(changed)
   expect(old.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual(gone)
+})
+
+it('what stood above the first head, and has gone to the episode before, is no head', () => {
+  const { segments } = scriptChangesFor(FILMED.join('\n'), LONG.slice(3).join('\n'), LONG.slice(5).join('\n'))
+  expect(segments.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual([1, 2])
 })
 
 it('a segment that has lost its speech is not gone while it alone tells an action of the script', () => {

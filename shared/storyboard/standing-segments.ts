@@ -117,9 +117,11 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
       : undefined
   const moved = new Set(changes.flatMap((change) => movedFrom(change) ?? []))
 
-  /** The former places in whose stead a changed stretch stands. */
-  const placesOf = ({ from, to }: Change) =>
-    from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
+  /** The former places in whose stead a changed stretch stands. A script may go on below the former head of its scene. */
+  function placesOf({ from, to, end }: Change): number[] {
+    const isBelow = end === 0 && to > from + 1 && openingsOf(lines).includes(from)
+    return from === to ? [from - 0.5] : [...lines.keys()].slice(isBelow ? from + 1 : from, to)
+  }
   const had = new Set(lines.map(wordsOfLine))
   /** The author has corrected the storyboard himself to what the script says by now. */
   function isFollowed({ from, to, start, end }: Change): boolean {

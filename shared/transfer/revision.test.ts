@@ -29,7 +29,7 @@ test('a revision is known by texts, names and numbers, and tells what only one s
   ])
   // Another name and another text: what was written here stays, and both are named.
   expect(describeRevision(book, file, matches, unitWordsOf('novel'))).toBe(
-    '文件是书里正文的修订稿，认出了 3 章。“第2章：管家”在书里没有对应的章节，会按文件里的位置加入。文件里没有“第2章：雾港”，仍保留在原处。',
+    '文件是书里正文的修订稿，认出了 3 章。“第2章：管家”在书里没有对应的章节，会按文件里的位置加入。文件里没有“第2章：雾港”，仍保留在原处；其余标题换成文件里的，章数会有重复，请核对。',
   )
   const inserted = chapters({
     '第1章：夜航': '她上了船。',
@@ -38,7 +38,7 @@ test('a revision is known by texts, names and numbers, and tells what only one s
     尾声: '灯灭了。',
   })
   expect(describeRevision(book, inserted, matchRevision(book, inserted)!, unitWordsOf('novel'))).toBe(
-    '文件是书里正文的修订稿，认出了 3 章。“第2章：管家”在书里没有对应的章节，会按文件里的位置加入。文件里没有“第3章：重逢”，仍保留在原处。',
+    '文件是书里正文的修订稿，认出了 3 章。“第2章：管家”在书里没有对应的章节，会按文件里的位置加入。文件里没有“第3章：重逢”，仍保留在原处；其余标题换成文件里的，章数会有重复，请核对。',
   )
 })
 

@@ -1,6 +1,6 @@
 // A book comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
 import { ownNameOf, uniquePairs } from '@shared/chapters/reimport'
-import { unitNumberOf } from '@shared/outline/next-number'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { InVolume } from '@shared/outline/volumes'
 import { listed } from '@shared/text/listed'
 import type { UnitWords } from '@shared/text/unit-words'
@@ -154,6 +154,8 @@ export function describeRevision(
   const covered = held.slice(held.findIndex(isReplaced), held.findLastIndex(isReplaced))
   const added = imported.filter(({ id }) => !matches.has(id))
   const left = covered.filter((chapter) => !isReplaced(chapter))
+  const isDoubled = unitNumbers(left).some((number) => unitNumbers(imported).includes(number))
+  const clash = isDoubled ? `；其余标题换成文件里的，${counter}数会有重复，请核对` : ''
   const titles = new Map(held.map(({ id, title }) => [id, title]))
   // Neither name nor number tells the author which is which.
   const moved = imported.flatMap((chapter) => {
@@ -165,7 +167,7 @@ export function describeRevision(
     `文件是书里正文的修订稿，认出了 ${matches.size} ${counter}。`,
     added.length > 0 && `${listTitles(added, counter)}在书里没有对应的${unit}，会按文件里的位置加入。`,
     moved.length > 0 && `按正文对应：${listed(moved, counter)}，请核对。`,
-    left.length > 0 && `文件里没有${listTitles(left, counter)}，仍保留在原处。`,
+    left.length > 0 && `文件里没有${listTitles(left, counter)}，仍保留在原处${clash}。`,
   ]
     .filter(Boolean)
     .join('')

@@ -100,12 +100,13 @@ interface StreamChannelOptions {
   knowledge: Pick<KnowledgePort, 'retrieveKnowledgeContext'>
   relay: Pick<RunRelay, 'recordRun'>
   log: Pick<AiLog, 'logAiStreamLifecycle'>
-  work: Pick<RunningWork, 'run'>
+  work: Pick<RunningWork, 'run' | 'orderOnce'>
 }
 
 interface OpenStream {
   stream: ActiveAiStream
   request: AiTaskPayload
+  windowId: string
   isAgentChannel: boolean
   approveScript: TaskStreamHandlers['approveScript']
   /** To the window that started the stream. */
@@ -119,6 +120,7 @@ export function registerStreamChannels({ channels, runner, knowledge, relay, log
   async function runStream({
     stream,
     request,
+    windowId,
     isAgentChannel,
     approveScript,
     send,
@@ -137,7 +139,8 @@ export function registerStreamChannels({ channels, runner, knowledge, relay, log
       // The start answer must be on its way first: a page drops the events of a stream whose id it does not hold.
       await delay(0)
       signal.throwIfAborted()
-      const { text, result, meta } = await run(request, knowledge.retrieveKnowledgeContext(request), signal, handlers)
+      const order = () => run(request, knowledge.retrieveKnowledgeContext(request), signal, handlers)
+      const { text, result, meta } = await work.orderOnce(request, windowId, order)
       send({ type: 'done', content: text, result, meta: relay.recordRun(meta) })
       return 'done'
     } catch (error) {
@@ -157,7 +160,7 @@ export function registerStreamChannels({ channels, runner, knowledge, relay, log
     const stream = new ActiveAiStream(request, log)
     const send = (event: AiStreamEventBody) =>
       channels.send(windowId, 'onAiStreamEvent', { streamId: stream.id, ...event })
-    const open = { stream, request, isAgentChannel, approveScript: approvalsOf(windowId, send), send }
+    const open = { stream, request, windowId, isAgentChannel, approveScript: approvalsOf(windowId, send), send }
     activeAiStreams.set(stream.id, open)
     void work
       .run(() => tellingSignsOfLife(channels, windowId, stream.id, () => runStream(open)), '', stream.controller)

@@ -41,12 +41,12 @@ export function registerTaskChannels(options: TaskChannelOptions): void {
     return { success: true, result, meta: relay.recordRun(outcome.meta) }
   }
 
-  async function generate(request: AiTaskPayload, signal: AbortSignal): Promise<GenerateAnswer> {
+  async function order(request: AiTaskPayload, windowId: string, signal: AbortSignal): Promise<GenerateAnswer> {
     const preparation = new TaskRun(request)
     try {
-      const knowledgeContext = knowledge.retrieveKnowledgeContext(request)
+      const send = () => runner.runAiTask(request, knowledge.retrieveKnowledgeContext(request), signal)
       if (signal.aborted) throw new Error('任务已被取消。')
-      return await deliver(request, await runner.runAiTask(request, knowledgeContext, signal))
+      return await deliver(request, await work.orderOnce(request, windowId, send))
     } catch (error) {
       const { failure, meta } = recordFailure(relay, error, preparation)
       return { success: false, error: failure.message, meta, result: failure.aiPartialResult }
@@ -56,7 +56,7 @@ export function registerTaskChannels(options: TaskChannelOptions): void {
   channels.handle('generateAi', (payload, { windowId }) => {
     const request = readTaskRequest(payload)
     const id = asText(request.clientTaskId)
-    return work.run((signal) => tellingSignsOfLife(channels, windowId, id, () => generate(request, signal)), id)
+    return work.run((signal) => tellingSignsOfLife(channels, windowId, id, () => order(request, windowId, signal)), id)
   })
 
   channels.handle('cancelAiTask', (id) =>

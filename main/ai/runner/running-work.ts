@@ -1,5 +1,6 @@
 import { withOnePayer } from '@main/cloud/payer'
 import { abortError, quitError, TASK_STOPPED } from '@main/support/stop-reasons'
+import type { AiTaskPayload } from '@shared/ai/types'
 import { errorCode, errorMessage } from '@shared/values'
 
 export type RunningWork = ReturnType<typeof createRunningWork>
@@ -8,6 +9,8 @@ export type RunningWork = ReturnType<typeof createRunningWork>
 export function createRunningWork() {
   const running = new Map<AbortController, Promise<unknown>>()
   const activeAiTasks = new Map<string, AbortController>()
+  /** What is ordered now, with the window that waits for it. */
+  const orders = new Map<string, string>()
 
   /** A later run takes the id over from an earlier one. */
   async function run<T>(work: (signal: AbortSignal) => Promise<T>, id = '', controller = new AbortController()) {
@@ -28,6 +31,13 @@ export function createRunningWork() {
 
   return {
     run,
+    /** Two windows that order the same at the same time would both pay. */
+    async orderOnce<T>({ task, context }: AiTaskPayload, windowId: string, send: () => Promise<T>): Promise<T> {
+      const order = JSON.stringify([task, context])
+      if ((orders.get(order) ?? windowId) !== windowId) throw new Error('另一个窗口正在生成同样的内容，请等它完成')
+      orders.set(order, windowId)
+      return send().finally(() => orders.delete(order))
+    },
     abortAll,
     /** False when nothing runs under this id. */
     cancel(id: string): boolean {

@@ -1,7 +1,7 @@
 // Decides for each record of the cloud what becomes of it and of the local one. The local side is read from the database,
 // so what pages have published must be written first.
 import { randomUUID } from 'node:crypto'
-import { hashPayload } from '@main/support/payload-hash'
+import { DELETED_PAYLOAD_HASH, hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStepList } from '@main/workspace/steps'
 import { applyChange } from '@shared/changes/apply-change'
@@ -293,6 +293,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const { entityType, deleted, remotePayloadHash = '' } = entity
     const local = localRecords.get(key)
     const wasDeletedHere = !local && row?.deleted === true
+    // Who deletes what the cloud had deleted before has nothing against its coming back.
+    const isAgainstCloud = wasDeletedHere && row.dirty && row.lastRemoteHash !== DELETED_PAYLOAD_HASH
 
     // Nothing new: what the cloud has came from here, or was taken before.
     const asSent = { ...entity, payloadHash: remotePayloadHash }
@@ -324,7 +326,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       merge.incoming.push(entity)
     }
     const isUntouched = (own: WorkspaceCloudEntity) => (deleted ? isUneditedSinceSync(db, own) : isUnchanged(own, row))
-    if (local ? isUntouched(local) : !(wasDeletedHere && row?.dirty)) {
+    if (local ? isUntouched(local) : !isAgainstCloud) {
       if (local && entityType === 'chapter' && ownerType === 'team') {
         const maker = makerOf?.(entity.entityId)
         const texts = { held: local.payload, next: entity.payload }

@@ -62,15 +62,14 @@ export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>, whyKept: 
     set: (chosen) => (chosenReasons.value = chosen),
   })
   const episodes = computed(() => requested.value.filter((each) => !skipped.value.includes(reasonOf(each))))
+  const written = computed(() => episodes.value.filter(({ id }) => store.getChapterWordCount(id)))
 
   return {
     ...{ canBatch, targetMode, requestedTaskCount, concurrency, following },
-    ...{ requested, episodes, texts, made, skipped },
+    ...{ requested, episodes, written, texts, made, skipped },
     /** Before that, nobody knows what may stay. */
     readTexts,
-    /** Blank episodes among them are skipped by the run. */
-    targetIds: () =>
-      episodes.value.some(({ id }) => store.getChapterWordCount(id)) ? episodes.value.map(({ id }) => id) : [],
+    targetIds: () => written.value.map(({ id }) => id),
     effectiveConcurrency: () => clamp(Math.floor(finiteNumber(concurrency.value) || 1), 1, MAX_CONCURRENCY),
   }
 }

@@ -20,10 +20,10 @@ import type { ConfigDialog } from './use-config-dialog'
 export function useRunFacts({ mode, isAutomatic, engine, range, choices, findReplaced }: ConfigDialog) {
   const store = useAppStore()
 
-  /** The run passes over blank ones. */
-  const written = computed(() => range.episodes.value.filter(({ id }) => store.getChapterWordCount(id) > 0))
+  const { requested, written } = range
   const episode = computed(() => {
-    if (written.value.length > 0) return nameEpisodes(range.requested.value, written.value)
+    if (written.value.length > 0) return nameEpisodes(requested.value, written.value)
+    if (requested.value.length === 0) return '还没有选择分集'
     return range.made.value.length > 0 ? '所选分集都不用重做' : '所选分集还没有正文'
   })
 
@@ -100,7 +100,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
 
   /** Whoever has chosen another style need not buy it new storyboards. */
   const isFollowed = ({ id }: { id: string }) => tellsFormerStyle(findReplaced(id), store.visualStyleProfile)
-  const isRestyled = computed(() => isAutomatic.value && range.requested.value.some(isFollowed))
+  const isRestyled = computed(() => isAutomatic.value && requested.value.some(isFollowed))
 
   return { episode, dialogue, images, outcome, changed, isRestyled }
 }
