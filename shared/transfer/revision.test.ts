@@ -42,6 +42,16 @@ test('a revision is known by texts, names and numbers, and tells what only one s
   )
 })
 
+test('no number is called double where every volume counts from 1', () => {
+  const held = ['第1章：夜航', '第2章：雾港', '第3章：重逢', '第1章：上岸', '第2章：管家'].map((title) => ({
+    id: title,
+    title,
+  }))
+  const file = [...held.toSpliced(2, 1), { id: 'new', title: '第3章：遗嘱' }]
+  const matches = new Map(file.slice(0, -1).map(({ id }) => [id, id]))
+  expect(describeRevision(held, file, matches, unitWordsOf('novel'))).toMatch(/“第3章：重逢”，仍保留在原处。$/)
+})
+
 test.each([
   ['a name that comes again behind them', { '第3章：重逢': '他在等她。', '第4章：夜航': '她笑了。' }, '第3章：重逢'],
   ['as many new ones', { '第1章：管家': '门开了。', '第2章：起航': '她上了船。' }, '第1章：夜航'],

@@ -1,6 +1,6 @@
 // A book comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
 import { ownNameOf, uniquePairs } from '@shared/chapters/reimport'
-import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { countsThrough, unitNumberOf } from '@shared/outline/next-number'
 import type { InVolume } from '@shared/outline/volumes'
 import { listed } from '@shared/text/listed'
 import type { UnitWords } from '@shared/text/unit-words'
@@ -154,7 +154,7 @@ export function describeRevision(
   const covered = held.slice(held.findIndex(isReplaced), held.findLastIndex(isReplaced))
   const added = imported.filter(({ id }) => !matches.has(id))
   const left = covered.filter((chapter) => !isReplaced(chapter))
-  const isDoubled = unitNumbers(left).some((number) => unitNumbers(imported).includes(number))
+  const isDoubled = [held, imported].every(countsThrough) && !countsThrough([...left, ...imported])
   const clash = isDoubled ? `；其余标题换成文件里的，${counter}数会有重复，请核对` : ''
   const titles = new Map(held.map(({ id, title }) => [id, title]))
   // Neither name nor number tells the author which is which.
