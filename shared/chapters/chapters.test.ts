@@ -321,6 +321,9 @@ describe('deleting chapters', () => {
       const chapterVersions = [aVersion({ chapterId: 'b', content: text })]
       const book = aWorkspace({ chapters, chapterVersions, outlineItems: [anOutlineItem({ id: 'o', status: 'done' })] })
       expect(createChapterBatchDeletionPlan(book, ['b'], 'a')?.outlineItems).toMatchObject([{ status }])
+      // The episode comes back blank, to be written again.
+      const drama = createChapterBatchDeletionPlan(book, ['b'], 'a', 'short-drama')
+      expect(drama?.outlineItems).toMatchObject([{ status: 'planned' }])
     },
   )
 

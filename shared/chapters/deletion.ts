@@ -1,4 +1,5 @@
 import type { OutlineItem } from '@shared/outline/types'
+import type { ProjectKind } from '@shared/projects/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
@@ -81,12 +82,11 @@ export function plotsWithout(chapterIds: readonly string[], book: ChapterCollect
   return { left, joined: left.filter(({ id }) => tellersOf(id).every((one) => homes.get(one.id))), homes }
 }
 
-/** What no chapter tells any more is a plan again, but not what is told in another one's text. */
+/** What nobody tells is a plan again; what another text tells is not, unless a blank episode comes back for it. */
 function replanned(items: readonly OutlineItem[], { left, joined }: ReturnType<typeof plotsWithout>): OutlineItem[] {
   return items.map((item) => {
     if (joined.includes(item)) return { ...item, status: 'done' }
-    const isBegun = item.status === 'done' || item.status === 'drafting'
-    return isBegun && left.includes(item) ? { ...item, status: 'planned' } : item
+    return ['done', 'drafting'].includes(item.status) && left.includes(item) ? { ...item, status: 'planned' } : item
   })
 }
 
@@ -99,6 +99,7 @@ export function createChapterBatchDeletionPlan(
   workspace: ChapterCollections,
   requestedIds: readonly string[],
   selectedChapterId: string,
+  kind: ProjectKind = 'novel',
 ): ChapterBatchDeletionPlan | undefined {
   const { chapters, chapterVersions, chapterParallelDocuments, assetExtractionState: state } = workspace
   const requested = new Set(requestedIds.map((id) => id.trim()))
@@ -120,7 +121,7 @@ export function createChapterBatchDeletionPlan(
       props: withoutKeys(state.props, deleted),
     },
     plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, plots.homes)),
-    outlineItems: replanned(workspace.outlineItems, plots),
+    outlineItems: replanned(workspace.outlineItems, kind === 'novel' ? plots : { ...plots, joined: [] }),
     fallbackChapterId: resolveFallbackChapterId(chapters, deleted, selectedChapterId),
   }
 }

@@ -133,7 +133,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
   function dropChapters(requestedIds: readonly string[]): number {
     core.editorFlushes.call()
     const projectId = selectedProjectId.value
-    const plan = createChapterBatchDeletionPlan(workspace(), requestedIds, selectedChapterId.value)
+    const plan = createChapterBatchDeletionPlan(workspace(), requestedIds, selectedChapterId.value, projectKind())
     if (!plan) return 0
     const { chapterIds, chapterParallelDocumentIds, fallbackChapterId, ...collections } = plan
     const deleted = { chapter: chapterIds, chapter_parallel_document: chapterParallelDocumentIds }
