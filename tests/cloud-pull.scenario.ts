@@ -79,7 +79,8 @@ it('a personal work that was edited on two machines without a connection ends wi
     await untilSaved(studio)
   }
   await cloud.start()
-  for (const studio of [a, b, a]) {
+  // Either may have found the cloud by itself, so each hears twice of the other.
+  for (const studio of [a, b, a, b]) {
     const answer = await studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
     expect(answer).toMatchObject({ success: true, result: { errors: [] } })
   }

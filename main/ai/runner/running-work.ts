@@ -35,8 +35,12 @@ export function createRunningWork() {
     async orderOnce<T>({ task, context }: AiTaskPayload, windowId: string, send: () => Promise<T>): Promise<T> {
       const order = JSON.stringify([task, context])
       if ((orders.get(order) ?? windowId) !== windowId) throw new Error('另一个窗口正在生成同样的内容，请等它完成')
-      orders.set(order, windowId)
-      return send().finally(() => orders.delete(order))
+      try {
+        orders.set(order, windowId)
+        return await send()
+      } finally {
+        orders.delete(order)
+      }
     },
     abortAll,
     /** False when nothing runs under this id. */
