@@ -149,6 +149,8 @@ test('an author who clicks between two sentences writes on, and sees what comes 
   await page.keyboard.press('Control+A')
   await page.keyboard.press('Delete')
   await button(page, '右栏').click()
+  // Nobody types in the very frame of his click.
+  await manuscript(studio).and(page.locator(':focus')).waitFor()
   await page.keyboard.type('夜')
   await line('空。夜').waitFor()
   await button(page, '右栏').click()
