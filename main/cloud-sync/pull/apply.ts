@@ -33,6 +33,8 @@ interface IncomingRecords {
   entities: readonly WorkspaceCloudEntity[]
   /** Only when it is another one than before. */
   listOrder?: CloudListOrder
+  /** An episode that the team has deleted becomes a copy, which is none of them. */
+  leavesEpisode?: boolean
   volumeTitles?: VolumeTitles
 }
 
@@ -112,7 +114,7 @@ export function applyWorkspaceEntityPatches(
     const listed = bringsListed && readListOrder(db, projectId)
     const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
       records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
-    const bringsEpisodes = idsOfChapters(entities).length > 0 || listOrder !== undefined
+    const bringsEpisodes = idsOfChapters(entities).length > 0 || listOrder !== undefined || incoming.leavesEpisode
     const numbering = bringsEpisodes && isTeamDrama(db, projectId) && readNumbering(db, projectId)
     const deleteItems = itemsOfDeletedEpisodes(db, projectId, idsOfChapters(entities.filter(({ deleted }) => deleted)))
     const noted = noteDeletedCards(db, projectId, entities)

@@ -225,6 +225,7 @@ function takeIn(
       entities: [...merge.incoming, ...removed, ...readBlankTwins(db, localProjectId, merge.incoming)],
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
       volumeTitles: readVolumeTitles(project?.volumeTitles),
+      leavesEpisode: merge.keptChapterIds.length > 0,
     },
     (written) => {
       markBoundProjectPulled(db, {
