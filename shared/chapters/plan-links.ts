@@ -1,7 +1,7 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
 import { numberAcross } from '@shared/outline/moved-numbers'
-import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
+import { countsThrough, insertIntoStory, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { createAsideTests, isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
@@ -9,13 +9,16 @@ import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type Book, bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
-import { plannedRange, tellsNumber } from './outline-summary'
-import type { ChapterContext } from './outline-sync'
+import { normalizeChapterDraft } from './normalize'
+import { placedByPlan, standsAsPlanned } from './outline-place'
+import { isPlaceholderSummary, plannedRange, tellsNumber } from './outline-summary'
+import { type ChapterContext, hasWrittenContent, nextChapterOf } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
 
 type Plan = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
 type Unit = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
+type Ties = Map<string, string>
 
 /** Every volume may have its own 尾声. */
 const nameOf = (unit: Unit) => (isNamedUnit(unit.title) ? '' : ownNameOf(unit))
@@ -181,6 +184,56 @@ export function withTie(book: Book, chapter: ChapterRecord, outlineItemId: strin
   return { ...chapter, outlineItemId, ...(!isOwn && { summary }) }
 }
 
+/** Whether the title says which item the chapter tells. Its number may have moved. */
+export const isNamedAs = (chapter: Pick<Unit, 'title'>, item: Pick<Unit, 'title'>): boolean =>
+  (ownNameOf(chapter) || chapter.title) === (ownNameOf(item) || item.title)
+
+/**
+ * The chapters once this one tells another item, or none. A blank one takes the name of its plot, unless its author has named
+ * it, and goes along to that, unless he has moved it by hand. With a blank chapter further on it exchanges plots. If it tells
+ * what its author has just called it, it had `formerTitle` before: then it does so with any of that name, and stays where its
+ * number belongs.
+ */
+export function tieTo(
+  book: Plan,
+  chapter: ChapterRecord,
+  itemId: string,
+  context: ChapterContext,
+  formerTitle = chapter.title,
+): ChapterRecord[] {
+  const { chapters, outlineItems } = book
+  const { itemOf, ownItemOf, chapterOf } = bookOf(book)
+  const tied = (one: ChapterRecord, id: string) => normalizeChapterDraft(withTie(book, one, id), context.projectKind)
+  const putting = (...changed: ChapterRecord[]) =>
+    chapters.map((each) => changed.find(({ id }) => id === each.id) ?? each)
+  function telling(one: ChapterRecord, item: Unit, keepsNumber = true): ChapterRecord {
+    // Older openings gave it a sentence of its own beside the plot of its item.
+    const summary = isPlaceholderSummary(ownItemOf(one)?.summary) ? one.summary : ''
+    const [told, former, number] = [tied({ ...one, summary }, item.id), itemOf(one), numberOf(one)]
+    const isFree = !ownNameOf(one) || (former && isNamedAs(one, former))
+    return isFree ? { ...told, title: number && keepsNumber ? withNumber(item.title, number) : item.title } : told
+  }
+  const next = itemOf({ outlineItemId: itemId })
+  if (!next || hasWrittenContent(chapter, context)) return putting(tied(chapter, itemId))
+
+  const others = chapters.filter(({ id }) => id !== chapter.id)
+  const planned = nextChapterOf(bookOf({ outlineItems, chapters: others }).presentItem(itemId) ?? next, others)
+  const told = telling(chapter, planned)
+  if (context.projectKind === 'short-drama') return putting(told)
+
+  const [own, other] = [ownItemOf(chapter), chapterOf(itemId)]
+  const [at = 0, otherAt = 0] = [chapter, other].map((one) => chapters.findIndex(({ id }) => id === one?.id))
+  const isTyped = formerTitle !== chapter.title
+  const isTaken = isTyped ? other && ownNameOf(other) === ownNameOf(chapter) : otherAt > at
+  if (own?.volumeId === next.volumeId && other && isTaken && ownItemOf(other) && !hasWrittenContent(other, context))
+    return putting(told, telling(other, own))
+
+  const fits = () => insertIntoStory(chapters, told).every(({ id }, place) => id === chapters[place]?.id)
+  const isAstray = standsAsPlanned(book, { ...chapter, title: formerTitle }) && !standsAsPlanned(book, told)
+  const goesAlong = chapters[at]?.volumeId !== chapter.volumeId || (isAstray && !(isTyped && fits()))
+  return goesAlong ? placedByPlan(book, telling(chapter, planned, isTyped)) : putting(told)
+}
+
 /** That of 遗嘱（下） is 遗嘱. 第5章（下） has none: its number tells whose half it is. */
 const wholeNameOf = ({ title }: Pick<Unit, 'title'>) =>
   ownNameOf({ title: title.replace(/(?:\s(?=[上中下续终])|[（(·])[上中下续终一二三四五六\d][)）]?$/, '') })
@@ -192,15 +245,16 @@ const wholeNameOf = ({ title }: Pick<Unit, 'title'>) =>
  * readers tells nothing of that, nor does what is put between others, by its number. No other title says
  * anything.
  */
-export function tiesByName(book: Plan, chapterId: string, formerTitle: string): Map<string, string> {
+export function tiesByName(book: Plan, chapterId: string, formerTitle: string, context: ChapterContext): Ties {
   const { itemOf, tellersOf } = bookOf(book)
   const chapter = book.chapters.find(({ id }) => id === chapterId)
   const name = chapter && ownNameOf(chapter)
   if (!name || name === ownNameOf({ title: formerTitle })) return new Map()
+  const isWritten = (one: ChapterRecord) => hasWrittenContent(one, context)
+  const isNamesake = (other: ChapterRecord) => ownNameOf(other) === name && (isWritten(other) || isWritten(chapter))
   // Two items may have one name, and each volume its own 尾声.
   const isOpen = ({ id, title, volumeId }: Unit) =>
-    (volumeId === chapter.volumeId || !isNamedUnit(title)) &&
-    !tellersOf(id, chapterId).some((other) => ownNameOf(other) === name)
+    (volumeId === chapter.volumeId || !isNamedUnit(title)) && !tellersOf(id, chapterId).some(isNamesake)
   const number = numberOf(chapter)
   const hasItsNumber = (unit: Unit) => !!number && numberOf(unit) === number && unit.volumeId === chapter.volumeId
   const whole = wholeNameOf(chapter)
@@ -213,8 +267,8 @@ export function tiesByName(book: Plan, chapterId: string, formerTitle: string): 
     const givenUp = tellersOf(item.id, chapterId).filter((other) => wholeNameOf(other) !== whole)
     // Two chapters may exchange their names.
     return new Map([
-      [chapterId, item.id],
       ...givenUp.map((other) => [other.id, itemCalled(ownNameOf(other))?.id ?? ''] as const),
+      [chapterId, item.id],
     ])
   }
   const others = chaptersOfBook(book.chapters).filter(({ id }) => id !== chapterId)

@@ -6,6 +6,7 @@ import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
 import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { normalizeProjectKind } from '@shared/projects/options'
 import { SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY } from '@shared/stand-ins/outline'
+import { writtenText } from '@shared/stand-ins/texts'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { nowIso, trimmedText, uniqueBy } from '@shared/values'
 import {
@@ -118,11 +119,13 @@ function seedChapters(
   const itemOf = itemsOfChapters(result.chapters, itemsTitled)
   return result.chapters.map((chapter, index) => {
     const item = itemOf[index]
+    // One that tells an item alone has its plot, and follows that. Of two, each has its own part.
+    const plot = itemOf.filter((each) => each === item).length === 1 && writtenText(item?.summary ?? '')
     return readChapter({
       outlineItemId: item?.id,
       volumeId: item?.volumeId ?? firstVolumeId,
       title: chapterTitle(values, chapter, index, item),
-      summary: ownText(values, chapter.summary, 'chapterSummary') || item?.summary || fallbackSummary,
+      summary: plot || ownText(values, chapter.summary, 'chapterSummary') || item?.summary || fallbackSummary,
       wordTarget: resolveGeneratedChapterWordTarget(values, item?.wordTarget),
     })
   })

@@ -20,7 +20,14 @@ import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/d
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
 import { noteDeletedCards } from './deleted-cards'
-import { carryEpisodesToItems, carryPlanToNotes, isDrama, isTeamDrama, itemsOfDeletedEpisodes } from './episode-items'
+import {
+  carryEpisodesToItems,
+  carryPlanToNotes,
+  carryPlotsToItems,
+  isDrama,
+  isTeamDrama,
+  itemsOfDeletedEpisodes,
+} from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
 import { newsOfNumbers, readNumbering, settleNumbers } from './settled-numbers'
@@ -160,9 +167,10 @@ export function applyWorkspaceEntityPatches(
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...[...deletedItems, ...deleteItems()].map(ofOutline('delete', 'outline_item')),
-      ...(planned ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving, former) : []).map(
-        ofOutline('upsert', 'outline_item'),
-      ),
+      ...(planned
+        ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving, former)
+        : carryPlotsToItems(db, projectId, former)
+      ).map(ofOutline('upsert', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]
     const stored = new Map(

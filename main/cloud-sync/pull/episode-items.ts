@@ -126,6 +126,23 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
+/** In a novel, an item goes on with the plot of its unwritten chapter, unless it had another one. */
+export function carryPlotsToItems(
+  db: SqliteDatabase,
+  projectId: string,
+  former: ReadonlyMap<string, StoredChapter>,
+): string[] {
+  if (!holdsTeamText(db, projectId)) return []
+  return [...former.values()].flatMap(({ id, summary }) => {
+    const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
+    const itemId = cellText(chapter?.outline_item_id)
+    const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
+    if (!chapter || !isPlanned(chapter) || chapter.summary === summary || item?.summary !== summary) return []
+    updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, ...plotOf(chapter, item) })
+    return [itemId]
+  })
+}
+
 /** What the studio has noted of the plan in the working files follows, as it does where the plan is changed by hand. */
 export function carryPlanToNotes(db: SqliteDatabase, projectId: string, former: readonly OutlineItem[]): string[] {
   const { outlineItems, outlineVolumes } = readStoredPlan(db, projectId)

@@ -1,19 +1,14 @@
 import type { AppStore } from '@renderer/store'
 import { bookOf } from '@shared/chapters/book'
-import { placedByPlan, standsAsPlanned } from '@shared/chapters/outline-place'
-import { nextChapterOf } from '@shared/chapters/outline-sync'
-import { withTie } from '@shared/chapters/plan-links'
-import { ownNameOf } from '@shared/chapters/reimport'
+import { tieTo } from '@shared/chapters/plan-links'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { withNumber } from '@shared/text/unit-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { carryEditToItem } from '../episode-item'
 
@@ -54,60 +49,27 @@ export function outlineBindingOptions(store: AppStore, { id, volumeId, outlineIt
   return options.toSpliced(options.findIndex(({ value }) => value === outlineItemId) + 1, 0, UNBOUND)
 }
 
-/** Whether the title says which item the chapter tells. Its number may have moved. */
-export const isNamedAs = (chapter: ChapterRecord, item: OutlineItem) =>
-  (ownNameOf(chapter) || chapter.title) === (ownNameOf(item) || item.title)
-
-/**
- * The chapters in their new order, if this one moves by telling another plot: a blank one of a novel goes along to that, unless
- * its author has moved it by hand.
- */
-export function movedToPlot(store: AppStore, told: ChapterRecord): ChapterRecord[] | undefined {
-  const { chapters, currentProject } = store
-  const held = chapters.find(({ id }) => id === told.id)
-  const isBlank = currentProject?.projectKind === 'novel' && store.getChapterWordCount(told.id) === 0
-  if (!isBlank || !held || !told.outlineItemId || told.outlineItemId === held.outlineItemId) return undefined
-  const isMoved = standsAsPlanned(store, held) && !standsAsPlanned(store, told)
-  return isMoved || held.volumeId !== told.volumeId ? placedByPlan(store, told) : undefined
-}
-
-/** A chapter that goes along with its plot is moved once it tells that. */
-function updateTold(store: AppStore, chapter: ChapterRecord, changes: Partial<ChapterRecord>): void {
-  const place = movedToPlot(store, { ...chapter, ...changes })?.findIndex(({ id }) => id === chapter.id) ?? -1
-  store.updateChapter(chapter.id, changes)
-  if (place >= 0) store.moveChapter(chapter.id, store.chapters[place]!.id)
-}
-
-/**
- * The chapter as it tells another item. A blank one that nobody has named otherwise takes the name of that, with its number
- * where it goes along.
- */
-export function tellingItem(store: AppStore, chapter: ChapterRecord, outlineItemId: string): ChapterRecord {
-  const [former, next] = [chapter, { outlineItemId }].map(bookOf(store).itemOf)
-  const told = withTie(store, chapter, outlineItemId)
-  const isFree = (former && isNamedAs(chapter, former)) || !ownNameOf(chapter)
-  if (!isFree || !next || next === former || store.getChapterWordCount(chapter.id) > 0) return told
-  const { outlineItems, chapters } = store
-  const others = chapters.filter(({ id }) => id !== chapter.id)
-  const { title } = nextChapterOf(bookOf({ outlineItems, chapters: others }).presentItem(next.id) ?? next, others)
-  const number = !movedToPlot(store, told) && numberOf(chapter)
-  return { ...told, title: number ? withNumber(title, number) : title }
+/** The book as it will be once the chapter tells this item, or none. */
+export function bookTelling(store: AppStore, chapter: ChapterRecord, itemId = chapter.outlineItemId) {
+  const { currentWorkspace: book, selectedProjectId } = store
+  const isSame = itemId === chapter.outlineItemId
+  const chapters = isSame ? book.chapters : tieTo(book, chapter, itemId, store.getChapterContext(selectedProjectId))
+  return { ...book, chapters, chapter: chapters.find(({ id }) => id === chapter.id) ?? chapter }
 }
 
 /** At once, without the form. */
 export function tellItem(store: AppStore, chapter: ChapterRecord, itemId: string): void {
-  const { outlineItemId, title } = tellingItem(store, chapter, itemId)
-  updateTold(store, chapter, { outlineItemId, title })
+  store.retie(chapter.id, itemId)
   void store.followTitle(chapter.id, chapter.title)
 }
 
 /** The fields show what the chapter will tell. What the author has written there is never replaced. */
 export function bindOutlineItem(store: AppStore, chapter: ChapterRecord, form: ChapterInfoForm, itemId: string): void {
   const placed = { ...chapter, volumeId: form.volumeId }
-  if (form.title === tellingItem(store, placed, form.outlineItemId).title)
-    form.title = tellingItem(store, placed, itemId).title
+  const { chapter: told } = bookTelling(store, placed, itemId)
+  if (form.title === bookTelling(store, placed, form.outlineItemId).chapter.title) form.title = told.title
   form.outlineItemId = itemId
-  if (!form.summaryTyped) form.summary = readChapterInfo(store, withTie(store, chapter, itemId)).summary
+  if (!form.summaryTyped) form.summary = readChapterInfo(store, told).summary
 }
 
 /** An item left behind in the old volume would seem unwritten and soon get a second chapter, or take its episode back. */
@@ -134,12 +96,12 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   const moved = itemThatMovesAlong(store, held, form)
   // A teammate's outline stays on his machine, so the field may be empty although the chapter is bound.
   const isBoundAnew = form.outlineItemId !== readChapterInfo(store, held).outlineItemId
-  const outlineItemId = isBoundAnew ? form.outlineItemId : held.outlineItemId
-  const { summaryTyped, summary, ...fields } = { ...form, outlineItemId }
+  const { summaryTyped, summary, outlineItemId, ...fields } = form
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
   // The field may show the item's summary, which is no reason to put it over the chapter's.
   const isNewSummary = summaryTyped && summary !== readChapterInfo(store, held).summary
-  updateTold(store, held, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
+  if (isBoundAnew) store.retie(chapterId, outlineItemId)
+  store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
   void store.followTitle(chapterId, held.title)
   if (!isBoundAnew) store.tellNamesake(chapterId, held.title)
   if (isNewSummary) void noteSourceOfSummary(store, chapterId, summary.trim())

@@ -1,7 +1,7 @@
 import { bookOf } from '@shared/chapters/book'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
-import { haveTwoNames, tiesByName, withTie } from '@shared/chapters/plan-links'
+import { haveTwoNames, tiesByName, tieTo, withTie } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { inVolumeOrder } from '@shared/outline/items'
@@ -141,6 +141,20 @@ export function createChapterEditing(core: StoreCore) {
     updateChapter(chapterId, { content }, { projectId })
   }
 
+  /** Has a chapter tell another item, or none. With `formerTitle`, because its author has just called it that. */
+  function retie(chapterId: string, itemId: string, formerTitle?: string): void {
+    const projectId = projectOfChapter(chapterId) ?? ''
+    const held = workspaces.findChapter(projectId, chapterId)
+    if (!held || held.outlineItemId === itemId) return
+    const context = workspaces.getChapterContext(projectId)
+    const item = bookOf(workspaces.getProjectWorkspace(projectId)).itemOf(held)
+    // Its author may have planned it before it had this item.
+    if (item && item.summary !== held.summary && ledger.wordCount(projectId, held) === 0)
+      keepChapter(core, projectId, held)
+    core.changeProject(projectId, (book) => ({ ...book, chapters: tieTo(book, held, itemId, context, formerTitle) }))
+    cutTexts.clear()
+  }
+
   /** To be called once the author has given a chapter its new title, which may name what it tells of the plan. */
   function tellNamesake(chapterId: string, formerTitle: string): void {
     const projectId = projectOfChapter(chapterId)
@@ -148,8 +162,9 @@ export function createChapterEditing(core: StoreCore) {
     if (!projectId || workspaces.getProjectKind(projectId) !== 'novel') return
     core.editorFlushes.call()
     if (workspaces.findChapter(projectId, chapterId)?.title !== formerTitle) tellSource(chapterId)
-    for (const [id, outlineItemId] of tiesByName(workspaces.getProjectWorkspace(projectId), chapterId, formerTitle))
-      updateChapter(id, { outlineItemId }, { projectId })
+    const [book, context] = [workspaces.getProjectWorkspace(projectId), workspaces.getChapterContext(projectId)]
+    for (const [id, itemId] of tiesByName(book, chapterId, formerTitle, context))
+      retie(id, itemId, id === chapterId ? formerTitle : undefined)
   }
 
   /** What was cut out of a chapter, and has got a name of its own, still tells what that does, not the plot it was offered. */
@@ -168,5 +183,5 @@ export function createChapterEditing(core: StoreCore) {
   /** Renames the open chapter. */
   const updateChapterTitle = (title: string): void => updateChapter(selectedChapterId.value, { title })
 
-  return { updateChapter, updateChapterContent, updateChapterTitle, tellNamesake, tellSource, projectOfChapter }
+  return { updateChapter, updateChapterContent, updateChapterTitle, retie, tellNamesake, tellSource, projectOfChapter }
 }
