@@ -1,3 +1,4 @@
+import type { Confirm } from '@renderer/design/confirm'
 import type { AppStore } from '@renderer/store'
 import { describeMoved, type MoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import { bookOf } from '@shared/chapters/book'
@@ -52,19 +53,33 @@ export function afterDeletion(store: AppStore, chapterIds: readonly string[]): s
   store.flushEditorContent()
   const items = chapterIds.flatMap((id) => itemBehindEpisode(store, id) ?? [])
   const { left, joined } = plotsWithout(chapterIds, store.currentWorkspace)
-  const names = joined.map(({ title }) => `“${title}”`)
-  const notes = [
-    joined.length > 0 &&
-      `${listed(names, '个节点')}已经并进别的章节，大纲中会记为已完成，新增章节时跳过；要另写，请在大纲里改它的状态。`,
-    left.length > joined.length &&
-      '大纲中对应的节点会留下：后面有章节的，会当它发生过；没有的，新增章节时先写它。不要这段剧情，请把节点也删除。',
-  ]
+  const isLeft = store.currentProject?.projectKind === 'novel' && left.length > joined.length
   return [
     !items.every(isConflictCopy) &&
       '集纲中仍有对应节点的分集会以空白分集重新出现，批量生成时会再写一遍；要彻底移除，请先删除该节点。',
-    ...(store.currentProject?.projectKind === 'novel' ? notes : []),
+    isLeft &&
+      '大纲中对应的节点会留下：后面有章节的，会当它发生过；没有的，新增章节时先写它。不要这段剧情，请把节点也删除。',
     describeMoved(store.episodesMovedWithoutEpisodes(chapterIds)),
   ]
     .map((note) => (note ? `\n${note}` : ''))
     .join('')
+}
+
+/** Answers how many there were. Whether a plot is told where its text was joined, only the author knows: half a chapter may be back. */
+export function deleteChapters(store: AppStore, confirm: Confirm, chapterIds: readonly string[]): number {
+  const { joined } = plotsWithout(chapterIds, store.currentWorkspace)
+  const names = joined.map(({ title }) => `“${title}”`)
+  const deleted = store.deleteChapters(chapterIds)
+  if (names.length > 0 && store.currentProject?.projectKind === 'novel')
+    void confirm({
+      title: `${listed(names, '章')}的剧情写完了吗？`,
+      content: '正文已在别的章节里。写完了，大纲里记为已完成；还没写，就留着以后写。',
+      positiveText: '写完了',
+      negativeText: '还没写',
+      acceptOther() {
+        for (const { id } of joined) store.updateOutlineItem(id, { status: 'planned' })
+        return true
+      },
+    })
+  return deleted
 }

@@ -139,6 +139,13 @@ test('where every volume counts from one, an overwriting import finds each chapt
   expect(texts()).toEqual(['丁戊庚', '丁戊庚'])
 })
 
+test('the second part of a novel, in a file of its own, replaces no chapter of the first', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：开篇', content: '' })] }))
+  for (const text of ['第一部\n第一章\n甲', '第二部\n第一章\n乙'])
+    await store.importModuleData('chapters', chaptersOf(text, 'novel'), 'overwrite')
+  expect(store.chapters.map(({ content }) => content)).toEqual(['<p>甲</p>', '<p>乙</p>'])
+})
+
 test('script and outline of a short drama find each other by episode number', async () => {
   const chapters = [aChapter({ title: '第1集：重逢' })]
   const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }))

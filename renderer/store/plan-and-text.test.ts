@@ -376,6 +376,28 @@ test('the new episodes of a file are as long as the others', async () => {
   expect(store.outlineItems.find(({ title }) => title === '第6集：回港')).toMatchObject({ wordTarget: '1500' })
 })
 
+test.each([
+  ['60集', 1, '2集'],
+  ['80集', 1, '80集'],
+  ['80集', 2, '1集 1集'],
+  ['1集', 1, '2集'],
+])(
+  'a drama of %s is as long as its author has set it, where a file has %i group of fewer',
+  async (wordTarget, groups, expected) => {
+    const outlineVolumes = [aVolume({ title: '微短剧分集', wordTarget })]
+    const projects = [aProject({ projectKind: 'short-drama' })]
+    const { store } = await startStore(
+      aPayload({ chapters: [aChapter({ title: '第1集：开篇' })], outlineVolumes }, { projects }),
+    )
+    const plots = ['第1集 葬礼\n全镇送葬。', '第2集 遗嘱\n签收人是二叔。']
+    const text = groups > 1 ? `第一组 渡口\n${plots[0]}\n第二组 海上\n${plots[1]}` : plots.join('\n')
+    const project = { projectKind: 'short-drama', projectTitle: '' } as const
+    const payload = buildOutlineTextImportPayload(project, 'a.txt', readOutline(text, 'short-drama'))
+    await store.importModuleData('outline', payload, 'overwrite')
+    expect(store.outlineVolumes.map((volume) => volume.wordTarget).join(' ')).toBe(expected)
+  },
+)
+
 test('a new episode in an earlier group moves those behind it on, and back when it goes', async () => {
   const store = await aBook('short-drama', 5, (at) => (at < 3 ? 'v1' : 'v2'))
   for (const [id, title] of Object.entries({ v1: '第1-3集', v2: '第4-5集' })) store.updateOutlineVolume(id, { title })

@@ -5,6 +5,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { hasOwnName } from '@shared/text/episode-titles'
 import { stripImportedLinePrefix } from '@shared/text/headings'
+import { isEpilogue } from '@shared/text/unit-names'
 import { withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { cachedFor, groupBy, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { chaptersOfBook } from './conflict-copy'
@@ -145,14 +146,16 @@ export function bookOf({ chapters, outlineItems }: Book) {
     if (!chapter) return plan.slice(0, 6)
     const { volumeId } = itemOf(chapter) ?? chapter
     const items = inOrderOfText(plan.filter((item) => item.volumeId === volumeId))
-    const nearest = bookOf({ chapters, outlineItems: items }).nearestItemOf(chapter)
+    const isEnd = isEpilogue(chapter.title)
+    const { nearestItemOf } = bookOf({ chapters, outlineItems: items })
+    const nearest = (isEnd && !itemOf(chapter) && items.at(-1)) || nearestItemOf(chapter)
     const own = chaptersOfBook(chapters, chapter.id).filter((each) => each.volumeId === chapter.volumeId)
     const place = own.findIndex(({ id }) => id === chapter.id)
     const position = Math.max(0, nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1))
     const numbers = new Set(own.map(numberOf))
     // What nobody has written before it has happened only if it is ticked off, or its number was left free, to be written later.
     const isLeftFree = (item: OutlineItem) =>
-      hasLowerNumber(item.title, nearest?.title ?? '') && !numbers.has(numberOf(item))
+      (isEnd || hasLowerNumber(item.title, nearest?.title ?? '')) && !numbers.has(numberOf(item))
     const hasHappened = (item: OutlineItem) =>
       !nearest || chapterOf(item.id) || item.status === 'done' || isLeftFree(item)
     const behind = plan.slice(plan.findLastIndex((item) => item.volumeId === volumeId) + 1)

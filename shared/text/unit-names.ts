@@ -24,7 +24,7 @@ export const isNamedUnit = (title: string): boolean => NAMED.test(title.trim())
 export const isClosingUnit = (title: string): boolean => CLOSING.test(title.trim())
 
 const TO_READERS =
-  /上架|感言|请假|[停断]更|更新|[月荐求]票|求(?:收藏|追读|支持)|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)/
+  /上架|感言|请假|[停断]更|更新|[月荐求]票|求(?:收藏|追读|支持)|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)|后[记記]$/
 
 /** In characters. Of the pieces of a story that are longer, one in seven names none of its three main characters. */
 const LONGEST_NOTICE = 500

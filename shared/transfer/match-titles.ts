@@ -5,7 +5,7 @@ import { findVolume } from '@shared/outline/find-volume'
 import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
-import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf } from '../text/headings'
+import { isBareUnitNumber, normalizeOutlineHeadingForImport, readStage, unitNameOf } from '../text/headings'
 import { isHeadlessOutlineTitle, isUnnamedOutlineVolume } from './outline-units'
 
 interface Titled {
@@ -28,9 +28,9 @@ const titleKey = ({ title }: { title: string }) => normalizeLookupKey(title)
 export const matchVolumes = (held: Book['volumes'], imported: Book['volumes']) =>
   new Map(uniquePairs(imported, held, titleKey, titleKey).map(([volume, twin]) => [volume.id, twin.id]))
 
-/** The numbers that the volumes bear in their titles. */
+/** The numbers that the volumes bear in their titles: 第二卷潮落, 第二部, 下卷. */
 const volumeNumbers = ({ volumes }: Book) =>
-  new Map(volumes.map(({ id, title }) => [id, extractNumberedUnit(title, '卷')]))
+  new Map(volumes.map(({ id, title }) => [id, extractNumberedUnit(title, '卷') ?? readStage(title)?.number]))
 
 /** Imported id → held id: by the title within its volume, then within the whole book. */
 export function matchByTitle(held: Book, imported: Book, kind: ProjectKind): Map<string, string> {

@@ -1,7 +1,8 @@
+import type { Question } from '@renderer/design/confirm'
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { afterDeletion, carryEditToItem, giveBack } from '../episode-item'
+import { afterDeletion, carryEditToItem, deleteChapters, giveBack } from '../episode-item'
 import { bindOutlineItem, outlineBindingOptions, readChapterInfo, saveChapterInfo, tellItem } from './chapter-info'
 
 const outlineItems = [
@@ -28,7 +29,7 @@ it('offers to delete a plot with the last chapter that tells it', async () => {
   expect([offers('c2'), offers('c1', 'c2'), offers('c3')]).toEqual([false, true, false])
 })
 
-it('writes no plot again whose chapter was joined with another one, but that of one that was deleted with its text', async () => {
+it('writes no plot again whose chapter was joined with another one, unless its author says that it is not told there', async () => {
   const names = ['葬礼', '遗嘱', '验尸', '对质']
   const items = names.map((name, at) => anOutlineItem({ id: name, title: `第${at + 1}章：${name}` }))
   // Scripts name their cast again and again.
@@ -37,17 +38,23 @@ it('writes no plot again whose chapter was joined with another one, but that of 
     .slice(0, 3)
     .map(({ id, title }) => aChapter({ id, title, outlineItemId: id, content: textOf(id) }))
   const { store } = await startStore(aPayload({ chapters, outlineItems: items }))
-  function nextWithout(id: string) {
-    const told = afterDeletion(store, [id])
-    store.deleteChapter(id)
+  async function nextWithout(id: string, answer: 'accept' | 'acceptOther' = 'accept') {
+    const questions: Question[] = []
+    const confirm = async (question: Question) => !!questions.push(question)
+    deleteChapters(store, confirm, [id])
+    for (const question of questions) await question[answer]?.()
     store.createChapter()
-    return [told.includes('已经并进别的章节'), store.selectedChapter?.title]
+    return [...questions.map(({ title }) => title), store.selectedChapter?.title]
   }
   await store.ensureChapterBodiesLoaded(['遗嘱', '验尸'])
   store.updateChapterContent(textOf('遗嘱') + textOf('验尸'), '遗嘱')
-  expect(nextWithout('验尸')).toEqual([true, '第3章：对质'])
+  expect(await nextWithout('验尸')).toEqual(['“第3章：验尸”的剧情写完了吗？', '第3章：对质'])
   store.updateChapterContent(textOf('对质'))
-  expect(nextWithout(store.selectedChapterId)).toEqual([false, '第3章：对质'])
+  expect(await nextWithout(store.selectedChapterId)).toEqual(['第3章：对质'])
+  // Half a chapter that was put back.
+  store.updateChapterContent(textOf('遗嘱'))
+  const asked = '“第4章：对质”的剧情写完了吗？'
+  expect(await nextWithout(store.selectedChapterId, 'acceptOther')).toEqual([asked, '第3章：对质'])
 })
 
 it('has an empty field for a chapter that nobody has summed up, and saves no blank', async () => {

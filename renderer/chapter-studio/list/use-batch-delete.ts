@@ -8,7 +8,7 @@ import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
 import { listed } from '@shared/text/listed'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
-import { afterDeletion } from '../episode-item'
+import { afterDeletion, deleteChapters } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
 
@@ -53,7 +53,7 @@ export function useBatchDelete() {
 
   async function deletePicked(chapterIds: string[]): Promise<boolean> {
     if ((await refuses(chapterIds)) || lock.refuses('批量删除')) return false
-    const deleted = store.deleteChapters(chapterIds)
+    const deleted = deleteChapters(store, confirm, chapterIds)
     if (deleted === 0) {
       warnKeepOne()
       return false

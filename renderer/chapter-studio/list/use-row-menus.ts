@@ -12,7 +12,7 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { VolumePlacement } from '@shared/outline/items'
 import type { OutlineVolume } from '@shared/outline/types'
 import { useMessage } from 'naive-ui'
-import { afterDeletion } from '../episode-item'
+import { afterDeletion, deleteChapters } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading, TreeRow } from './rows'
 
@@ -54,7 +54,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
       danger: true,
       async accept() {
         if (await isRefused()) return false
-        store.deleteChapter(chapter.id)
+        deleteChapters(store, confirm, [chapter.id])
         store.ensureCurrentShortDramaChaptersFromOutline()
         return true
       },
