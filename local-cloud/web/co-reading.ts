@@ -101,6 +101,7 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
       taskId,
       startedAt: stored.task.createdAt,
       found: stored.found,
+      processedChapters: stored.chapters.map(({ id, title }) => ({ chapterId: id, chapterTitle: title })),
       candidateIds,
       reuse,
       read: isOver ? stored.read : undefined,

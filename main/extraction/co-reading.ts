@@ -11,6 +11,7 @@ import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionView, ExtractionChapter } from '@shared/extraction/view'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { matchesQuery, normalizeQuery } from '@shared/text/search'
+import { underPresentTitles } from '@shared/workspace/titled-chapters'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 interface CoReadingOptions {
@@ -81,7 +82,7 @@ export function registerCoReadingChannels({ channels, workspace, run }: CoReadin
   channels.handle('writeCoReadingCards', async (approval) => {
     let assetIds: string[] = []
     await workspace.rewriteProject(approval.projectId, (stored) => {
-      const written = writeCoReadingCards(stored.workspace, approval)
+      const written = writeCoReadingCards(stored.workspace, underPresentTitles(approval, stored.workspace.chapters))
       assetIds = written.assetIds
       return { ...stored, workspace: written.workspace }
     })

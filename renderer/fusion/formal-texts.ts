@@ -1,10 +1,7 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
-import { highestFirst } from '@shared/ai/context-budget'
 import { type Book, bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { readChapter } from '@shared/chapters/normalize'
-import { insertByOutline } from '@shared/chapters/outline-place'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, renamer, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -16,18 +13,15 @@ import { withPresentNames } from '@shared/fusion/present-names'
 import { freshSlot } from '@shared/fusion/state'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
 import { formerTies, isEqualTie } from '@shared/opening/author-changes'
-import { inVolumeOrder } from '@shared/outline/items'
 import { numberOf } from '@shared/outline/next-number'
-import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { endingBeside } from '@shared/text/author-note'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { isClosingUnit } from '@shared/text/unit-names'
 import { withNumber } from '@shared/text/unit-titles'
 import { nowIso, pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { isDeletedThere } from './project/outlines'
+import { isDeletedThere, placesInBook } from './project/outlines'
 
 /** The episode with its outline as it stands in the project. A newer one on the board waits to be applied, and stays. */
 export function withFormalOutline(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
@@ -106,33 +100,6 @@ function withNamedItem(slot: FusionEpisodeSlot, book: Book): FusionEpisodeSlot {
   return { ...slot, draft: outlineOf(item), dirty: true }
 }
 
-/**
- * The chapters of the book, also those that are only planned, with their episodes of the board. What that has not handed over
- * yet stands behind the episode before it, and behind what the author has put there.
- */
-export function placesInBook(book: ProjectWorkspace, { episodes }: FusionWorkspaceState) {
-  const untold = book.outlineItems.filter(({ id }) => !bookOf(book).chapterOf(id))
-  const withNode = (chapters: ChapterRecord[], { id: outlineItemId, title, volumeId }: OutlineItem) =>
-    insertByOutline(chapters, readChapter({ title, volumeId, outlineItemId }), book.outlineItems)
-  const chapters = inVolumeOrder(untold.reduce(withNode, chaptersOfBook(book.chapters)), book.outlineVolumes)
-  const { chapterOf } = bookOf({ ...book, chapters })
-  const slots = new Map(episodes.map((slot) => [chapterOf(slot.outlineItemId)?.id ?? slot.chapterId, slot]))
-  const places = chapters.map((chapter) => ({ chapter, slot: slots.get(chapter.id) }))
-  const own = new Set(places.flatMap(({ chapter, slot }) => (slot ? [] : numberOf(chapter))))
-  let number = 0
-  for (const slot of episodes) {
-    const held = places.find((place) => place.slot === slot)
-    number = (held && numberOf(held.chapter)) ?? number + 1
-    if (held) continue
-    while (own.has(number)) number++
-    const behind = places.filter(({ chapter }) => numberOf(chapter)! >= number)
-    const [next] = highestFirst(behind, ({ chapter }) => -numberOf(chapter)!)
-    const at = next ? places.indexOf(next) : places.findIndex(({ chapter }) => isClosingUnit(chapter.title))
-    places.splice(at < 0 ? places.length : at, 0, { slot, chapter: readChapter({ title: `第${number}集` }) })
-  }
-  return places
-}
-
 /** The author's own episode as one of the board: 2.5 stands between the second and the third. */
 function ownSlot(book: ProjectWorkspace, chapter: ChapterRecord, before = 0): FusionEpisodeSlot {
   const title = `作者另写的“${chapter.title}”`
@@ -167,7 +134,7 @@ export async function withFormalTexts(
   const renamed = renamedIn(workspace)
   let { continuityLedger } = board
   const { isNotice, isSideStory } = asidesOf(workspace)
-  for (const { chapter, slot: held } of placesInBook(workspace, board)) {
+  for (const { chapter, slot: held } of placesInBook(store, projectId, board)) {
     const slot = held ?? ownSlot(workspace, chapter, episodes.at(-1)?.episodeNumber)
     const isAsked = asked.includes(slot.episodeNumber)
     if (!isAsked && isDeletedThere(workspace, slot) && !workspace.chapters.includes(chapter)) {

@@ -150,7 +150,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   /** Nobody else knows whether a text of his own, under another title, is one of these episodes. */
   function tellOwn(board: FusionWorkspaceState, first: number, last: number): string {
     const deleted = namesOf(episodesWithin(board, first, last).filter((slot) => isDeletedThere(store, slot)))
-    const own = ownBeside(store, board.episodes)
+    const own = ownBeside(store, board)
     const near = own.filter((unit) => clamp(numberOf(unit) ?? 0, first, last) === numberOf(unit))
     const titles = near.map(({ title }) => `“${title}”`).join('、')
     return (

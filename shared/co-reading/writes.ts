@@ -14,10 +14,11 @@ import {
   withUpdatedScene,
 } from '@shared/scenes/editing'
 import { uniqueId } from '@shared/values'
+import type { Findings } from '@shared/workspace/titled-chapters'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type CoReadingRows, candidateIdOf, coReadingRows } from './rows'
 
-export interface CoReadingApproval {
+export interface CoReadingApproval extends Findings {
   projectId: string
   taskId: string
   startedAt?: string

@@ -56,7 +56,7 @@ function unitsOf(book: Book): Unit[] {
 }
 
 /**
- * Gives each episode without an outline what stands under its number, which is moved as those of the episodes before it are.
+ * Gives each episode without an outline what stands under its number, which counts on from the episode before it.
  * One with an outline has what bears its name, else an item without a plot. No outline is touched where both have one.
  */
 export function takeFromProject(board: FusionWorkspaceState, book: Book): FusionWorkspaceState {
@@ -89,12 +89,11 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
     return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written: NOTHING, draft }
   }
 
-  let shift = 0
+  let last = 0
   const episodes = board.episodes.map((slot) => {
-    const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(slot.episodeNumber + shift)
+    const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(last + 1)
     const present = withUnit(slot, named.get(slot) ?? numbered.get(place))
-    const number = unitNumberOf(itemOf(present)?.title ?? '')
-    if (number) shift = number - slot.episodeNumber
+    last = unitNumberOf(itemOf(present)?.title ?? '') ?? last + 1
     return isSameValue(present, slot) ? slot : present
   })
   return episodes.some((slot, at) => slot !== board.episodes[at]) ? { ...board, episodes } : board

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { remapWorkspaceEntityIds } from '../copies/remap'
 import { newPropItem } from '../props/editing'
 import { normalizeProjectWorkspaceData } from './normalize'
-import { withPresentTitles, withTiedCards } from './titled-chapters'
+import { underPresentTitles, withPresentTitles, withTiedCards } from './titled-chapters'
 import type { ProjectWorkspace } from './types'
 
 const titled = (numbers: readonly number[]) =>
@@ -101,4 +101,18 @@ test('a card stays with its chapter when another gets the same title', () => {
     ['p1', 'p3'],
     ['p2', 'p3'],
   ])
+})
+
+test.each([
+  ['moved up', { c2: '第1集', c3: '第2集' }, ['第1集', '第2集']],
+  ['took the place of one that is gone', { c3: '第2集' }, ['', '第2集']],
+  ['lost one, and nobody took its place', { c3: '第3集' }, ['第2集', '第3集']],
+  ['were imported anew in part', { new: '第2集', c3: '第3集' }, ['第2集', '第3集']],
+])('what was found in episodes that %s since is told of the same ones', (_, present, titles) => {
+  const processedChapters = [2, 3].map((number) => ({ chapterId: `c${number}`, chapterTitle: `第${number}集` }))
+  const evidence = processedChapters.map(({ chapterTitle }) => ({ chapterTitle, snippet: chapterTitle }))
+  const now = Object.entries(present).map(([id, title]) => ({ id, title }))
+  const found = underPresentTitles({ evidence, processedChapters }, now)
+  expect(found.evidence.map(({ chapterTitle }) => chapterTitle)).toEqual(titles)
+  expect(underPresentTitles(found, now)).toEqual(found)
 })

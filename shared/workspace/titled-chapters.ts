@@ -1,9 +1,10 @@
 // Cards name chapters by title. Which chapter that is stands beside it, since another one may bear the title later.
 import type { ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
 import { createChapterFinder } from '@shared/episodes/episode-titles'
+import type { AssetExtractionRecord } from '@shared/extraction/types'
 import { CARD_LISTS } from '@shared/images/file-fields'
 import { withNamedUnits } from '@shared/text/unit-titles'
-import { isSameValue, uniqueBy, uniqueTrimmedList } from '@shared/values'
+import { groupBy, isSameValue, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from './types'
 
 const CARDS = Object.values(CARD_LISTS)
@@ -19,6 +20,30 @@ const withTitles = <Card>(card: Card, presentOf: (title: string) => string): Car
       return Array.isArray(value) ? uniqueTrimmedList(value.map(presentOf)) : presentOf(value)
     }),
   )
+
+/** The chapters that were read, as what was found in them calls them. */
+export interface Findings {
+  processedChapters?: readonly Pick<AssetExtractionRecord, 'chapterId' | 'chapterTitle'>[]
+}
+
+/** What was found, under the titles that its chapters have `now`, as cards have them. Namesakes keep the one that they had. */
+export function underPresentTitles<Found extends Findings>(
+  found: Found,
+  now: readonly Pick<ChapterRecord, 'id' | 'title'>[],
+): Found {
+  const { processedChapters: read = [] } = found
+  const titles = new Map(now.map(({ id, title }) => [id, title]))
+  const present = new Set(read.map(({ chapterId }) => titles.get(chapterId)))
+  const byTitle = groupBy(read, ({ chapterTitle }) => chapterTitle)
+  function presentOf(title: string): string {
+    const [chapter, ...namesakes] = byTitle.get(title) ?? []
+    if (!chapter || namesakes.length > 0) return title
+    // Where the chapter is gone, another one may have its title by now.
+    return titles.get(chapter.chapterId) || (present.has(title) ? '' : title)
+  }
+  const isPresent = read.every(({ chapterTitle }) => presentOf(chapterTitle) === chapterTitle)
+  return isPresent ? found : withTitles(found, presentOf)
+}
 
 /** Notes on a card which chapters its titles mean, while no other one bears them. */
 export function tieTo(chapters: readonly Pick<ChapterRecord, 'id' | 'title'>[]) {

@@ -30,7 +30,6 @@ import {
   type Numbering,
   pagePatchOfNumbers,
   readNumbering,
-  settlePlaces,
   settlePublishedNumbers,
 } from '../pull/settled-numbers'
 import { acceptedEntities, reportedConflicts } from '../run/answers'
@@ -253,7 +252,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
   async function countWithTeammates(projectId: string, published: Numbering): Promise<boolean> {
     const { isNews } = await workspace.writeRecords((db) => {
       if (!isTeamDrama(db, projectId)) return { isNews: false, patches: [] }
-      const moved = [...settlePublishedNumbers(db, projectId, published), ...settlePlaces(db, projectId)]
+      const moved = settlePublishedNumbers(db, projectId, published)
       const isNews = isTeamMiscounted(db, projectId, published)
       return { isNews, patches: pagePatchOfNumbers(db, projectId, moved) }
     })

@@ -9,7 +9,7 @@ import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { areCounted } from '@shared/outline/next-number'
 import { placeCrossedChapters } from '../entities/list-order'
 import { isTeamDrama } from './episode-items'
-import { pagePatchOfNumbers, readNumbering, settleNumbers, settlePlaces } from './settled-numbers'
+import { pagePatchOfNumbers, readNumbering, settleNumbers } from './settled-numbers'
 
 const isNumbered = ({ kind, table, row }: RowWrite) =>
   table === TABLES.chapters && (kind !== 'update' || row.title !== undefined)
@@ -29,7 +29,7 @@ export async function settleCrossedNumbers(
       const ofAdded = new Set(chapters.flatMap(({ id, outlineItemId }) => (added.has(id) ? outlineItemId : [])))
       const former = { ...now, chapters, added, outlineItems: outlineItems.filter(({ id }) => !ofAdded.has(id)) }
       const moved = settleNumbers(db, projectId, former, isHisOwnDoing)
-      return { patches: pagePatchOfNumbers(db, projectId, [...moved, ...settlePlaces(db, projectId)]) }
+      return { patches: pagePatchOfNumbers(db, projectId, moved) }
     })
   }
 }

@@ -7,6 +7,7 @@ import type { WorkspaceStepList } from '@main/workspace/steps'
 import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
 import type { ContestedField } from '@shared/changes/types'
+import { carryHeading } from '@shared/chapters/heading'
 import { isWritten } from '@shared/chapters/plan-text'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
@@ -114,9 +115,11 @@ function withSources(chapter: UnknownRecord, sides: readonly UnknownRecord[]): U
 
 /** Whether the plot was changed while somebody wrote the script, or is by now, with the script as it was. */
 function isReplanned(next: UnknownRecord, held: UnknownRecord): boolean {
-  const { summary, summarySource, content } = next
+  const { summary, summarySource, content, title } = next
   if (summarySource) return summarySource === sourceMarkOf(asText(summary)) && summarySource !== held.summarySource
-  return isWritten(next) && content === held.content && isOtherPlot(held, next)
+  // Under another number its scenes have other heads.
+  const script = carryHeading(asText(held.content), asText(held.title), asText(title))
+  return isWritten(next) && [held.content, script].includes(content) && isOtherPlot(held, next)
 }
 
 /** In which volume a chapter lies, with its place in the plan. The team's stands, as in the order of the chapters. */

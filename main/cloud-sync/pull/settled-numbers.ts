@@ -11,7 +11,7 @@ import { carryHeading, retitled } from '@shared/chapters/heading'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
 import { areCounted, unitNumberOf } from '@shared/outline/next-number'
-import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
+import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asRecord, isSameValue, nowIso, trimmedText } from '@shared/values'
 import { readListOrderOfCloud } from '../entities/list-order'
@@ -94,23 +94,28 @@ function writeTitles(
   })
 }
 
+/** An item of the plan has its place from its episode, and its number, if it has one. Answers the items that have got others. */
+function settlePlaces(db: SqliteDatabase, projectId: string) {
+  const moved = arrangeItems(db, projectId).map((entityId) => {
+    return { entityType: 'outline_item' as const, entityId, title: '', isNews: false }
+  })
+  const plan = readStoredPlan(db, projectId)
+  const { chapterOf } = bookOf(plan)
+  const numbered = plan.outlineItems.map((item) => {
+    const { title = '' } = (extractShortDramaEpisodeNumber(item.title) && chapterOf(item.id)) || {}
+    return retitled(item, followNumber(item.title, item.title, title))
+  })
+  return [...moved, ...writeTitles(db, projectId, 'outline_item', plan.outlineItems, numbered)]
+}
+
 /** Gives all episodes their numbers; their texts and the outline follow. Answers the records with new titles: `own` are news. */
 function renumber(db: SqliteDatabase, projectId: string, now: Numbering, own: ReadonlySet<string>) {
   const here = new Map(now.chapters.map((chapter) => [chapter.id, chapter]))
-  const moved = numberAnew(now)
-  const chapters = moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter }))
-  const book = bookOf({ ...now, chapters })
-  const items = now.outlineItems.map((item) => {
-    const { id = '', title = '' } = book.chapterOf(item.id) ?? {}
-    return retitled(item, followNumber(item.title, here.get(id)?.title ?? title, title))
+  const chapters = numberAnew(now).map(({ id, title }) => {
+    writeTitle(db, projectId, here.get(id)!, title)
+    return { entityType: 'chapter' as const, entityId: id, title, isNews: own.has(id) }
   })
-  return [
-    ...moved.map(({ id, title }) => {
-      writeTitle(db, projectId, here.get(id)!, title)
-      return { entityType: 'chapter', entityId: id, title, isNews: own.has(id) }
-    }),
-    ...writeTitles(db, projectId, 'outline_item', now.outlineItems, items),
-  ]
+  return [...chapters, ...settlePlaces(db, projectId)]
 }
 
 /** Groups tell which episodes lie in them. */
@@ -139,15 +144,9 @@ export function settleNumbers(
   const isCounted = isByPlace ? areInOrder(now.chapters) : areCounted(now.chapters)
   const isSettled = isCounted || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
   const counted = isByPlace ? { ...now, added: here, ofTeam: [] } : now
-  const moved = isSettled ? [] : renumber(db, projectId, counted, before.added)
+  const moved = isSettled ? settlePlaces(db, projectId) : renumber(db, projectId, counted, before.added)
   return [...moved, ...countGroups(db, projectId, before)]
 }
-
-/** The plan in the order of the episodes. Answers the items that have moved. */
-export const settlePlaces = (db: SqliteDatabase, projectId: string) =>
-  arrangeItems(db, projectId).map((entityId) => {
-    return { entityType: 'outline_item' as const, entityId, title: '', isNews: false }
-  })
 
 /**
  * With two of one number in the team, or a gap, nobody could publish: an episode that was added here, or kept while the team
@@ -180,7 +179,7 @@ export function isTeamMiscounted(db: SqliteDatabase, projectId: string, publishe
  * what he has added or deleted keeps its place among the episodes from here.
  */
 export function settlePublishedNumbers(db: SqliteDatabase, projectId: string, published: Numbering) {
-  if (!isTeamMiscounted(db, projectId, published)) return []
+  if (!isTeamMiscounted(db, projectId, published)) return settlePlaces(db, projectId)
   const now = readNumbering(db, projectId)
   const known = new Set(published.chapters.map(({ id }) => id))
   const added = new Set(now.chapters.flatMap(({ id }) => (known.has(id) ? [] : id)))

@@ -6,7 +6,7 @@ import { aliasesInTags } from '@shared/characters/aliases'
 import { formatCharacterDossier } from '@shared/characters/dossier'
 import type { AssetTopic, DecompositionUnit, JobInput } from '@shared/decomposition/types'
 import { skippedChapterIds, unitsOf } from '@shared/decomposition/units'
-import { aPayload } from '@shared/testing/builders'
+import { aChapter, aPayload } from '@shared/testing/builders'
 import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '@shared/testing/forty-chapters'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { authorizeCoreCall } from '../run-grant'
@@ -252,6 +252,17 @@ it('records every chapter of an asset, however few are quoted', async () => {
   expect(
     job.rows('SELECT json_array_length(chapter_titles_json), json_array_length(evidence_json) FROM prop_items'),
   ).toEqual([[10, 8]])
+})
+
+it('tells an asset of the chapter in which it was read, whatever number that has by now', async () => {
+  const chapters = [1, 2].map((number) => aChapter({ id: `c${number}`, title: `第${number + 1}章` }))
+  const job = await start({ chapters })
+  job.read({ props: [seen('旧信')] })
+  job.integrate()
+  job.advance()
+  expect(job.rows("SELECT chapter_titles_json, extra_json -> '$.titledChapters[0].chapterId' FROM prop_items")).toEqual(
+    [['["第2章"]', '"c1"']],
+  )
 })
 
 it('names the assets of a traditional text as that does, whatever script the agents write', async () => {

@@ -71,6 +71,7 @@ export function finalize(store: DecompositionStore, writer: AssetWriter, jobId: 
   const delivered = store.tx(() => prepareDelivery(store, writer, jobId))
   const job = store.get(jobId)
   const targets = job.dryRun ? new Map() : writer.findTargets(job.projectId, [...delivered.values()])
+  const processedChapters = store.chapters(jobId).map(({ id, title }) => ({ chapterId: id, chapterTitle: title }))
   for (const unit of assetUnits(job)) {
     if (unit.status === 'skipped') continue
     if (unit.status !== 'done') throw new Error(`资产整合单元尚未完成：${unit.id}`)
@@ -78,7 +79,8 @@ export function finalize(store: DecompositionStore, writer: AssetWriter, jobId: 
     if (unit.outputRefs.length > 0) continue
     const cards = recordedCards(store, job, unit)?.flatMap((card) => delivered.get(card.id) ?? [])
     if (!cards) throw new Error(`缺少已保存的资产卡回执：${unit.id}`)
-    store.writeUnit(jobId, unit, { outputRefs: job.dryRun ? [] : writer.writeCards(job, cards, targets) })
+    const found = { cards, processedChapters }
+    store.writeUnit(jobId, unit, { outputRefs: job.dryRun ? [] : writer.writeCards(job, found, targets) })
   }
   const target = { ...job.target, state: 'completed' } as const
   store.updateJob(jobId, {

@@ -6,6 +6,7 @@ import { readAssetRow } from '@main/workspace/handoff/fingerprint'
 import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { readKnownAssets } from '@main/workspace/known-assets'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
+import { readStoredPlan } from '@main/workspace/plan-links'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
@@ -16,6 +17,7 @@ import { ASSET_TOPICS } from '@shared/decomposition/units'
 import { matchKnownAssets, type NamedAsset } from '@shared/extraction/asset-finder'
 import { deletedAmong } from '@shared/extraction/deletions'
 import type { AssetMutationPayload } from '@shared/mutations/types'
+import { type Findings, underPresentTitles } from '@shared/workspace/titled-chapters'
 import { assetUpsert, cardPayload, ENTITY_TYPE } from './card-payload'
 import { repairCards } from './repair'
 
@@ -69,7 +71,10 @@ function payloadFor(db: SqliteDatabase, projectId: string, card: AssetCard, enti
   return { ...common, tags: [...(payload.tags ?? []), ...aliases.map((alias) => ALIAS_TAG_PREFIX + alias)] }
 }
 
-function writeCards(db: SqliteDatabase, job: JobHead, cards: readonly AssetCard[], targets: CardTargets): OutputRef[] {
+type FoundCards = Findings & { cards: readonly AssetCard[] }
+
+function writeCards(db: SqliteDatabase, job: JobHead, found: FoundCards, targets: CardTargets): OutputRef[] {
+  const { cards } = underPresentTitles(found, readStoredPlan(db, job.projectId).chapters)
   const writes = cards.map((card) => {
     const entityType = ENTITY_TYPE[card.topic]
     const entityId = targets.get(card.id) ?? card.id

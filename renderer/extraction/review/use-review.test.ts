@@ -5,6 +5,7 @@ import { useSceneReview } from '@renderer/scenes/review/use-scene-review'
 import { settle, useFakeClock } from '@renderer/store/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { NEW_PROP_TARGET } from '@shared/extraction/review/prop-candidates'
+import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import type { AssetExtractionView } from '@shared/extraction/view'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene, aReviewableView } from '@shared/testing/extraction'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -62,6 +63,27 @@ it('keeps an edit across a publication and a change of project, and opens when t
   expect([review.draft.value, review.visible.value]).toEqual([undefined, false])
   store.selectProject('p1')
   expect(review.draft.value?.candidates).toMatchObject([{ type: '法器' }, { selected: false, selectedEdited: true }])
+})
+
+it('a thing stays with the episode in which it was read, whatever number that gets before and while it is reviewed', async () => {
+  const { store, review } = await start(usePropReview)
+  const [id, other] = [store.chapters[0]!.id, store.createChapter()]
+  const call = (present: string, next: string) => {
+    for (const [chapterId, title] of [
+      [id, present],
+      [other, next],
+    ] as const)
+      store.updateChapter(chapterId, { title })
+  }
+  const props = [aFoundProp('铜镜', { chapterTitles: ['第2集'], firstSeenTitle: '第2集', evidence: [] })]
+  call('第3集', '第2集')
+  const processedChapters = [buildAssetExtractionRecord({ id, title: '第2集' })]
+  await review.publish(aReviewableView('props', { props }, { processedChapters }))
+  expect(review.draft.value?.candidates).toMatchObject([{ chapterTitles: ['第3集'] }])
+  call('第1集', '第3集')
+  await review.complete()
+  const titledChapters = [{ title: '第1集', chapterId: id }]
+  expect(store.propItems).toMatchObject([{ firstSeenTitle: '第1集', chapterTitles: ['第1集'], titledChapters }])
 })
 
 it('writes every tag that the author has typed, however many were found', async () => {

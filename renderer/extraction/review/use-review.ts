@@ -8,6 +8,7 @@ import { preserveExtractionEdits, type ReviewRow } from '@shared/extraction/revi
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { ASSET_EXTRACTION_LABELS, type AssetExtractionView, describeKnownCards } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
+import { underPresentTitles } from '@shared/workspace/titled-chapters'
 import { useMessage } from 'naive-ui'
 import { computed, ref, watch } from 'vue'
 import type { AssetExtractionHandle } from '../types'
@@ -47,9 +48,14 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
   const ensureLoaded = store.ensureAssetExtractionReviewsLoaded
   let baseline: Draft | undefined
 
-  async function publish(view: AssetExtractionView): Promise<void> {
+  const underTodaysTitles = <Read extends Draft | AssetExtractionView>(read: Read) =>
+    underPresentTitles(read, store.getProjectWorkspace(read.projectId).chapters)
+  const retarget = (waiting: Draft) => kind.retarget(underTodaysTitles(waiting))
+
+  async function publish(read: AssetExtractionView): Promise<void> {
     await ensureLoaded()
-    const held = isWaiting.value ? draft.value : undefined
+    const view = underTodaysTitles(read)
+    const held = isWaiting.value && draft.value ? underTodaysTitles(draft.value) : undefined
     if (view.projectId !== store.selectedProjectId || (held && held.runId !== view.id)) return
     const generated = kind.generate(view, {
       requestId: held?.requestId ?? 0,
@@ -62,7 +68,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
       processedChapters: view.processedChapters,
       error: view.error,
     })
-    const before = baseline?.runId === view.id ? baseline : undefined
+    const before = baseline?.runId === view.id ? underTodaysTitles(baseline) : undefined
     const rows: Partial<Rows> = {}
     for (const list of ROW_LISTS)
       if (generated[list]) rows[list] = preserveExtractionEdits(generated[list], held?.[list], before?.[list])
@@ -136,7 +142,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
         isCompleting.value = false
         return
       }
-      summary = await kind.write(kind.retarget(kind.stored() ?? reviewed))
+      summary = await kind.write(retarget(kind.stored() ?? reviewed))
     } catch (error) {
       isCompleting.value = false
       return void message.warning(errorMessage(error))
@@ -174,7 +180,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
   function show(): void {
     const waiting = due() ? draft.value : undefined
     const isWhole = !waiting?.error && !job.resumable.value
-    const known = waiting && isWhole && !isCompleting.value ? kind.known(kind.retarget(waiting)) : undefined
+    const known = waiting && isWhole && !isCompleting.value ? kind.known(retarget(waiting)) : undefined
     if (waiting && known) void completeKnown(known, waiting)
     else visible.value = waiting !== undefined
   }
@@ -187,7 +193,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
   watch([due, isRunKnown], () => isRunKnown.value && show())
   watch(visible, (isShown) => {
     flush()
-    if (isShown && draft.value) edit(kind.retarget(draft.value))
+    if (isShown && draft.value) edit(retarget(draft.value))
   })
   ensureLoaded().catch((error) => message.error(`审核草稿读取失败：${errorMessage(error)}`))
 

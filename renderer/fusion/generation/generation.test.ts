@@ -847,6 +847,8 @@ async function openPlan() {
 
 test('what the board has not handed over yet is written for its place behind an episode of the author', async () => {
   const { store, told, around } = await openPlan()
+  // A blank one is nobody's yet.
+  store.updateChapter(store.createChapter(), { title: '第1集：新分集' })
   store.createOutlineItem({ title: '第2集：夜宴', summary: '仇人都在席上。' })
   store.createOutlineItem({ title: '第9集：后来', summary: '船回来了。' })
   expect(await around(1)).toEqual(['next-boundary 作者另写的“第2集：夜宴”', '第1集：甲1'])
@@ -911,6 +913,16 @@ test('in a novel, what is only planned stands between the outlines of the board,
     ...['第1章：甲1', '作者另写的“第2章：夜宴”', '第3章：甲2'],
     ...[undefined, undefined],
   ])
+})
+
+test('the plan of a novel goes on with its own numbers, whatever chapters its author has written', async () => {
+  const { store, put, sync } = await openBoard()
+  store.createFusionProject({ projectKind: 'novel', targetEpisodeCount: 20, targetPlatform: '', dramaMode: 'domestic' })
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}章：甲${number}` }) })
+  sync([1])
+  store.updateChapter(store.createChapter(), { title: '第4章：夜宴' })
+  sync([2, 3])
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲1', '第2章：甲2', '第3章：甲3'])
 })
 
 test('nothing goes on from an episode that its author has deleted', async () => {

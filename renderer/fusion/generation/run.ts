@@ -10,8 +10,8 @@ import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { pickFields } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
-import { placesInBook, withFormalTexts } from '../formal-texts'
-import { isDeletedThere } from '../project/outlines'
+import { withFormalTexts } from '../formal-texts'
+import { isDeletedThere, placesInBook } from '../project/outlines'
 import { useFusionBoard } from '../use-fusion-board'
 import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { storyAround } from './story-around'
@@ -96,7 +96,7 @@ export function beginFusionRun() {
     /** As the book has them: each script takes up the one before. */
     scriptsWanted(start: number, end: number, isRewrite?: boolean) {
       const wanted = scriptsWanted(store, projectId, start, end, isRewrite)
-      const places = placesInBook(store.getProjectWorkspace(projectId), board())
+      const places = placesInBook(store, projectId, board())
       return places.flatMap(({ slot }) => (slot && wanted.includes(slot) ? slot : []))
     },
     /** What the project says of these episodes, beside the board that is told. */

@@ -9,7 +9,7 @@ import { findGroupVolume } from '@shared/fusion/outline-volumes'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { numberOf } from '@shared/outline/next-number'
-import { placesInBook } from '../formal-texts'
+import { placesInBook } from '../project/outlines'
 
 /** In characters. The board has much of its own to tell. */
 const ROOM = { worldviewEntries: 6000, plotThreads: 2000, documents: 4000 }
@@ -35,7 +35,7 @@ export function storyAround(
   const group = resolveFusionGroup(board, first)
   const { unit } = fusionWords(board.projectKind)
   const volume = group && findGroupVolume(workspace.outlineVolumes, group, unit)
-  const places = placesInBook(workspace, workspace.fusionWorkspace ?? board)
+  const places = placesInBook(store, projectId, workspace.fusionWorkspace ?? board)
   const asked = places.find(({ slot }) => slot?.episodeNumber === first)?.chapter
   const isHeld = (chapter: ChapterRecord) => chapter === asked || workspace.chapters.includes(chapter)
   const chapters = places.map(({ chapter }) => chapter).filter(isHeld)

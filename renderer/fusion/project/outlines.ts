@@ -2,7 +2,11 @@
 
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
+import { highestFirst } from '@shared/ai/context-budget'
 import { type Book, bookOf } from '@shared/chapters/book'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { readChapter } from '@shared/chapters/normalize'
+import { insertByOutline } from '@shared/chapters/outline-place'
 import type { ChapterRecord } from '@shared/chapters/types'
 import {
   type BoardChange,
@@ -22,10 +26,12 @@ import type {
 } from '@shared/fusion/types'
 import { fusionWords, normalizeGeneratedTitle } from '@shared/fusion/words'
 import { buildOutlineCollection } from '@shared/outline/collection'
-import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { inVolumeOrder } from '@shared/outline/items'
+import { numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { hasOwnName } from '@shared/text/episode-titles'
+import { isClosingUnit } from '@shared/text/unit-names'
 import { nowIso } from '@shared/values'
 
 interface Applying {
@@ -106,44 +112,69 @@ function writtenTexts(store: AppStore, itemId: string): FusionEpisodeSlot['writt
   return item && { title: item.title, wordTarget: item.wordTarget, conflict: item.conflict, summary: item.summary }
 }
 
-/** The nearest of these episodes that the project has under a number, and the number that this gives to another. */
-function countFrom(store: AppStore, neighbours: readonly FusionEpisodeSlot[], episodeNumber: number) {
-  for (const neighbour of neighbours) {
-    const item = formalItem(store, neighbour)
-    const number = item && unitNumberOf(item.title)
-    if (number) return { item, number: number + episodeNumber - neighbour.episodeNumber }
+/**
+ * The chapters of the book, also those that are only planned, with their episodes of the board. What that has not handed over
+ * yet stands behind the episode before it, and behind what the author has put there, unless it gives way to that.
+ */
+export function placesInBook(
+  store: AppStore,
+  projectId: string,
+  { episodes }: FusionWorkspaceState,
+  givesWay = (_own: ChapterRecord) => false,
+  book = store.getProjectWorkspace(projectId),
+) {
+  const untold = book.outlineItems.filter(({ id }) => !bookOf(book).chapterOf(id))
+  const withNode = (chapters: ChapterRecord[], { id: outlineItemId, title, volumeId }: OutlineItem) =>
+    insertByOutline(chapters, readChapter({ title, volumeId, outlineItemId }), book.outlineItems)
+  const chapters = inVolumeOrder(untold.reduce(withNode, chaptersOfBook(book.chapters)), book.outlineVolumes)
+  const { chapterOf, itemOf } = bookOf({ ...book, chapters })
+  const slots = new Map(episodes.map((slot) => [chapterOf(slot.outlineItemId)?.id ?? slot.chapterId, slot]))
+  // A blank one that nobody has planned waits for whatever comes.
+  const isBegun = ({ id, title }: ChapterRecord) => hasOwnName(title) || store.getChapterWordCount(id, projectId) > 0
+  const places = chapters
+    .map((chapter) => ({ chapter, slot: slots.get(chapter.id) }))
+    .filter(({ chapter, slot }) => slot || itemOf(chapter) || isBegun(chapter))
+  const own = new Set(places.flatMap(({ chapter, slot }) => (slot || givesWay(chapter) ? [] : numberOf(chapter))))
+  let number = 0
+  for (const slot of episodes) {
+    const held = places.find((place) => place.slot === slot)
+    number = (held && numberOf(held.chapter)) ?? number + 1
+    if (held) continue
+    while (own.has(number)) number++
+    const behind = places.filter(({ chapter }) => numberOf(chapter)! >= number)
+    const [next] = highestFirst(behind, ({ chapter }) => -numberOf(chapter)!)
+    const at = next ? places.indexOf(next) : places.findIndex(({ chapter }) => isClosingUnit(chapter.title))
+    places.splice(at < 0 ? places.length : at, 0, { slot, chapter: readChapter({ title: `第${number}集` }) })
   }
-  return undefined
+  return places
 }
 
-/** What the author has put beside these episodes. Nobody else knows whether it tells one that the board has planned. */
-export function ownBeside(store: AppStore, episodes: readonly FusionEpisodeSlot[]) {
-  const known = new Set(episodes.flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]))
-  const isBegun = ({ id, title }: ChapterRecord) => hasOwnName(title) || store.getChapterWordCount(id) > 0
-  const begun = bookOf(store).unplannedChapters().filter(isBegun)
-  return [...store.outlineItems, ...begun].filter(({ id }) => !known.has(id))
-}
+/** What the author has put beside the episodes. Nobody else knows whether it tells one that the board has planned. */
+export const ownBeside = (store: AppStore, board: FusionWorkspaceState) =>
+  placesInBook(store, store.selectedProjectId, board).flatMap(({ chapter, slot }) =>
+    slot ? [] : (bookOf(store).itemOf(chapter) ?? chapter),
+  )
 
 /**
- * Numbers count on from the episode before, and from what the author has put behind that: an outline gives way to his own, a
- * script stands behind it. One that returns, wherever others were inserted or have moved up meanwhile, fits before the next,
- * which makes room in a drama.
+ * The number that the project gives to an episode which it has not. An outline gives way to an item of the author's, which may
+ * tell the same, unless it stands between two others. What is there of the board makes room in a drama. A novel's plan has
+ * numbers of its own, whatever the text counts.
  */
-function findPlace(store: AppStore, { episodes, projectKind }: FusionWorkspaceState, episodeNumber: number) {
+function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: number) {
+  const { episodes, projectKind } = board
   const at = episodes.findIndex((episode) => episode.episodeNumber === episodeNumber)
-  const placed = episodes.filter((episode, index) => index === at || isInProject(store, episode))
-  const isPassed = (unit: object) => projectKind !== 'novel' && (episodes[at]?.scriptDraft || 'outlineItemId' in unit)
-  const own = unitNumbers(ownBeside(store, placed).filter(isPassed))
-  const takerOf = (number: number) => store.outlineItems.find(({ title }) => unitNumberOf(title) === number)
-  const before = countFrom(store, episodes.slice(0, at).reverse(), episodeNumber)
-  let number = before?.number ?? episodeNumber
-  while (own.includes(number)) number++
-  const taken = takerOf(number)
+  const isDrama = projectKind === 'short-drama'
+  const isThere = (episode: FusionEpisodeSlot) => isInProject(store, episode)
+  const isBetween = episodes.slice(0, at).some(isThere) && episodes.slice(at + 1).some(isThere)
+  const isPassing = isDrama && (isBetween || Boolean(episodes[at]?.scriptDraft))
+  const givesWay = (own: ChapterRecord) => !isPassing && bookOf(store).itemOf(own) !== undefined
+  const book = { ...store.getProjectWorkspace(store.selectedProjectId), ...(!isDrama && { chapters: [] }) }
+  const places = placesInBook(store, store.selectedProjectId, board, givesWay, book)
+  const place = places.find(({ slot }) => slot === episodes[at])
+  const number = (place && numberOf(place.chapter)) ?? episodeNumber
+  const taken = store.outlineItems.find(({ title }) => unitNumberOf(title) === number)
   const isOfBoard = episodes.some(({ outlineItemId }) => outlineItemId === taken?.id)
-  const next = before || isOfBoard ? countFrom(store, episodes.slice(at + 1), episodeNumber) : undefined
-  if (taken && next && next.number > number && !takerOf(next.number)) return { number: next.number }
-  const room = projectKind === 'short-drama' && taken && next && unitNumberOf(next.item.title)
-  return room && room >= number ? { number: room } : { number, taken, isOfBoard }
+  return isDrama && (isOfBoard || isPassing) ? { number } : { number, taken, isOfBoard }
 }
 
 /** The items that applying these episodes would add. */

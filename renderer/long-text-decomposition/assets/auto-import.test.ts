@@ -15,11 +15,13 @@ import { useAssetAutoImport } from './use-asset-auto-import'
 
 vi.mock(import('./plan-request'), async (original) => ({ ...(await original()), requestAssetAutoPlan: vi.fn() }))
 
-async function startImport() {
+async function startImport(chapterTitle?: string) {
   let job = aJob({ status: 'awaiting_review', goals: ['props'], configuration: { assetImportPolicy: 'safe-v1' } })
   const data = anAssetResult('props', { props: [[aFoundProp('铜钥匙'), 'key']] })
   const result = { id: 'result', jobId: job.id, kind: 'props', unitId: 'integration:props', data }
-  const records = ['p1-c1', 'deleted'].map((chapterId) => ({ chapterId, textHash: 'hash' }))
+  const records = [{ chapterId: 'p1-c1', chapterTitle }, { chapterId: 'deleted' }].map((record) => {
+    return { ...record, textHash: 'hash' }
+  })
   const acknowledge = vi.fn(() => {
     job = { ...job, revision: 2, configuration: { ...job.configuration, reviewAcknowledged: { props: 'result' } } }
     return job
@@ -51,7 +53,8 @@ async function startImport() {
 }
 
 it('plans anew after an edit of an asset, but not after typing', async () => {
-  const { store, plan, acknowledge, finishJob } = await startImport()
+  // Its chapter had another title when it was read.
+  const { store, plan, acknowledge, finishJob } = await startImport('第1章：开篇')
   for (const edit of [
     () => store.createPropItem({ name: '油灯' }),
     () => store.updateChapter('p1-c1', { content: '<p>新写的</p>' }),
@@ -63,7 +66,11 @@ it('plans anew after an edit of an asset, but not after typing', async () => {
   finishJob()
   await waitUntil(() => acknowledge.mock.calls.length)
   expect(plan).toHaveBeenCalledTimes(2)
-  expect(store.propItems.map(({ name }) => name)).toEqual(['油灯', '铜钥匙'])
+  const titledChapters = [{ title: '第1章', chapterId: 'p1-c1' }]
+  expect(store.propItems).toMatchObject([
+    { name: '油灯' },
+    { name: '铜钥匙', chapterTitles: ['第1章'], titledChapters },
+  ])
 })
 
 it('takes a result that tells of known cards only without a review, and remembers which', async () => {

@@ -5,6 +5,7 @@ import { withQuotedTexts } from '@renderer/store/quoted-chapters'
 import { knownAmong } from '@shared/extraction/review/known-cards'
 import type { AssetAutoReceipt, AssetExtractionType } from '@shared/extraction/types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
+import { underPresentTitles } from '@shared/workspace/titled-chapters'
 import { acceptLongTextJob, longTextCommand, longTextJobs, refreshLongTextJob } from '../client'
 import { accessOf, acknowledgedResultId } from '../jobs'
 import { assetAutoImportRevision, readyReceipts, receiptKey } from './import-state'
@@ -32,10 +33,12 @@ async function applyResult(work: TypeImport): Promise<AssetAutoReceipt | undefin
   const { store, job, assetType, signal } = work
   const { id: jobId, projectId, revision } = job
   const key = currentKey(work)
-  const final = await readFinalAssetReview(job, assetType, signal)
+  const read = await readFinalAssetReview(job, assetType, signal)
+  const book = store.getProjectWorkspace(projectId).chapters
+  const final = underPresentTitles(read, book)
   const { projection, resultId, sidecar, processedChapters } = final
   const quotes = projection.appearances.flatMap(({ evidence }) => evidence)
-  const chapters = await withQuotedTexts(store, projectId, final.chapters, quotes)
+  const chapters = await withQuotedTexts(store, projectId, book, quotes)
   const version = work.assetVersion()
   const { deletions, ...assets } = snapshotAssets(store.getProjectWorkspace(projectId))
   // Whoever looks for one asset wants it, deleted or not.

@@ -2,7 +2,7 @@
 import { abortable, withTimeLimit } from '@shared/async/waits'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import type { LongTextAccess, LongTextJobSummary, LongTextResultRef } from '@shared/long-text-decomposition/records'
-import { asList, isRecord, pickFields, type UnknownRecord } from '@shared/values'
+import { asList, isRecord, type UnknownRecord } from '@shared/values'
 import { listLongTextResults, readAllPages, readLongTextResult, readLongTextSource } from '../client'
 import { accessOf } from '../jobs'
 import { type ProjectedResult, readLongTextAssetProjection } from './projection'
@@ -12,7 +12,6 @@ const DEFAULT_LIMIT_MS = 60_000
 export interface FinalAssetReview extends ProjectedResult {
   resultId: string
   sidecar: unknown
-  chapters: { id: string; title: string }[]
 }
 
 export function boundedAssetOperation<T>(request: Promise<T>, signal?: AbortSignal, limitMs = DEFAULT_LIMIT_MS) {
@@ -65,7 +64,6 @@ export async function projectAssetResult(
     projection,
     resultId,
     sidecar: data.assetReviewSidecar,
-    chapters: pickFields(source.chapters, 'id', 'title'),
     // A gap fill looks for one thing only, so its chapters do not count as extracted.
     processedChapters: job.configuration.assetExtractionMode === 'gap-fill' ? [] : records,
     readCount: Math.max(asList(data.chunkIds).length, records.length, source.chapters.length),
