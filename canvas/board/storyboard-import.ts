@@ -3,10 +3,11 @@ import type { CanvasImportResult, CanvasStoryboardContext, CanvasStoryboardImpor
 import { applyChange } from '@shared/changes/apply-change'
 import { sharedEnds } from '@shared/text/wording'
 import { groupBy, isSameValue } from '@shared/values'
-import type { BoardContent, CanvasCard, ImportedSettings } from './card'
+import type { BoardContent, CanvasCard, CardReference, ImportedSettings } from './card'
 import { isCalledSo } from './new-card'
 import { type BoardOutputs, hasMade } from './outputs'
 import { withPictures } from './project-pictures'
+import { showsSame, withReferences } from './reference-marks'
 import {
   findSegments,
   hasNumberOf,
@@ -52,10 +53,17 @@ function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: 
   }
 }
 
-/** The card that takes the place of another one. The text is the storyboard's, and what the author has chosen stays. */
+/**
+ * The card that takes the place of another one. The text is the storyboard's, and what the author has chosen stays, but not
+ * the face of somebody who has left.
+ */
 function succeed(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasAssetReference[]): CanvasCard {
   const { card } = follow(earlier, next, false, assets)
-  const { model, mode, params, resolution, duration, ratio, references, frames, segment } = card
+  const before = earlier.segment?.brought?.references ?? []
+  const isShown = (list: readonly CardReference[], one: CardReference) =>
+    list.some((other) => showsSame(other, one, assets))
+  const kept = card.references.filter((one) => isShown(next.references, one) || !isShown(before, one))
+  const { model, mode, params, resolution, duration, ratio, references, frames, segment } = withReferences(card, kept)
   return { ...next, model, mode, params, resolution, duration, ratio, references, frames, segment }
 }
 

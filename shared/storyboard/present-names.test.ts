@@ -53,7 +53,8 @@ it('costs only the clips that say the old name', () => {
   expect(isOfScript(storyboard, SCRIPT, RENAMED)).toBe(true)
 
   const report = reportOnScript(storyboard, now, RENAMED)!
-  expect(findSourceWith(report, storyboard, now, RENAMED, 2)).toBeUndefined()
+  const missed = sourceFieldsOf(findSourceWith(report, storyboard, now, RENAMED, 2)!)
+  expect(findRenewal({ ...storyboard, ...missed }, now, RENAMED)).toEqual([2])
   const issues = report.issues.map((issue) => ({ ...issue, id: 'of-another-segment' }))
   const sourceText = findSourceWith({ ...report, issues }, storyboard, now, RENAMED, 2)!
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(sourceText) }, now, [])).toBe(true)

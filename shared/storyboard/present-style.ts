@@ -8,11 +8,16 @@ import type { StoryboardOptions } from './types'
 import { markdownSection } from './units/automatic-readers'
 import { LOCK_SECTION } from './units/lock-section'
 
+const FITTING = { 'live-action': /auto|live/, 'stylized-3d': /auto|3d/, drawn: /auto|comic/ }
+
+/** Whether a storyboard's medium is that of the project's style. Nobody knows of an author's own whether it is flat. */
+export const isOfMedium = (profile: VisualStyleProfile, medium = 'auto') => FITTING[mediumOf(profile)].test(medium)
+
 /** Empty without a style, and nothing where the author has chosen another medium for this storyboard. */
 export function toldStyle(profile?: VisualStyleProfile | null, options?: StoryboardOptions): string | undefined {
-  const chosen = (options?.productionMedium ?? 'auto').replace('comic-3d', 'stylized-3d')
-  const isOther = chosen !== 'auto' && chosen !== (profile && mediumOf(profile))
-  return isOther ? undefined : (profile && describeMedium(profile)) || ''
+  const medium = options?.productionMedium ?? 'auto'
+  if (profile) return isOfMedium(profile, medium) ? describeMedium(profile) : undefined
+  return medium === 'auto' ? '' : undefined
 }
 
 const STYLE_LINE =

@@ -9,8 +9,9 @@ import { isOfScript, withPresentNames } from './present-names'
 import { estimateStoryboardSegmentCount } from './screenplay-plan'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
-import { scriptChangesFor, standInScenes } from './standing-segments'
+import { missedBy, scriptChangesFor, standInScenes } from './standing-segments'
 import { createFinalStaticReport } from './static-report'
+import { linesOf } from './told-lines'
 import type { StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from './types'
 
 const CHANGE = 'script-change'
@@ -148,6 +149,10 @@ export function findSourceWith(
   if (isRight) return isMending || report.status === 'completed' ? script : undefined
   const isLeft = (issue: StoryboardSoftCheckIssue) =>
     isScriptChange(issue) && storyboardIssueVideos(issue.shotIds).includes(renewed ?? 0)
-  if (!isMending || !present.sourceText || renewed === undefined || report.issues.some(isLeft)) return undefined
-  return scriptChangesFor(textOf(present), present.sourceText, script).sourceWith(renewed)
+  if (!isMending || !present.sourceText || renewed === undefined) return undefined
+  const source = scriptChangesFor(textOf(present), present.sourceText, script).sourceWith(renewed)
+  // A segment that was made anew without its new lines tells the former ones no more.
+  const left = report.issues.filter(isLeft).flatMap(({ sourceQuote = '' }) => linesOf(sourceQuote))
+  const missed = left.filter((line) => !present.sourceText?.includes(line))
+  return missed.reduce((text, line) => text.replace(line, missedBy(renewed)), source)
 }

@@ -96,14 +96,22 @@ interface ScriptChanges {
   sourceWith(video: number): string
 }
 
+/** What stands in a storyboard's script for a line that this segment was to tell, and has left out. */
+export const missedBy = (video: number) => `（视频${twoDigits(video)}还缺这一句）`
+
 /** What a later script means for each segment. */
 export function scriptChangesFor(storyboard: string, before: string, now: string): ScriptChanges {
   const [lines, written] = [linesOf(before), linesOf(now)]
   const blocks = splitStoryboardVideoBlocks(storyboard)
-  const { tellersAt, ownersAt } = readToldLines(
+  const { ownersAt, ...told } = readToldLines(
     blocks.map(({ block }) => block),
     lines,
   )
+  const missing = new Map(blocks.map(({ video }, segment) => [missedBy(video), segment]))
+  function tellersAt(place: number): number[] {
+    const segment = missing.get(lines[place] ?? '')
+    return segment === undefined ? told.tellersAt(place) : [segment]
+  }
   const changes = changesBetween(lines, written)
   const wordsIn = (script: readonly string[], start: number, end: number) =>
     script.slice(start, end).map(wordsOfLine).join('\n')
@@ -128,9 +136,10 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     const [formerPlace, place] = [lines[from], written[start]].map((line = '') => readScriptLine(line).heading?.place)
     if (formerPlace && place && lines[from]!.replace(formerPlace, () => place) === written[start])
       return tellersAt(from).every((at) => parseStoryboardPromptHeader(blocks[at]!.block).scene === place)
-    const come = written.slice(start, end)
+    const [gone, come] = [lines.slice(from, to), written.slice(start, end)]
+    if (come.length === 0 && gone.every((line) => missing.has(line))) return true
     const isTold = come.length > 0 && come.every((one) => !had.has(wordsOfLine(one)) && tellsVerbatim(storyboard, one))
-    return isTold && !lines.slice(from, to).some((line) => tellsVerbatim(storyboard, line))
+    return isTold && !gone.some((line) => tellsVerbatim(storyboard, line))
   }
   const isOld = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
   const touched = changes.filter(isOld).flatMap(placesOf)

@@ -35,4 +35,8 @@ export function keepFormerStoryboards(projectId: string, before: Boards, now: Bo
 const formerOf = (projectId: string) => former.list().filter((held) => held.projectId === projectId)
 /** The latest comes first. */
 export const formerStoryboards = (projectId: string) => formerOf(projectId).map(({ document }) => document)
-export const forgetFormerStoryboards = (projectId: string) => former.forget(...formerOf(projectId).map(({ id }) => id))
+/** All of a project, or the earlier versions of one that its author has deleted: he wants nothing of it back. */
+export const forgetFormerStoryboards = (projectId: string, documentId?: string) =>
+  former.forget(
+    ...formerOf(projectId).flatMap(({ id, document }) => (documentId && documentId !== document.id ? [] : id)),
+  )

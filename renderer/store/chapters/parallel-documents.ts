@@ -5,7 +5,7 @@ import { splitTitle } from '@shared/storyboard/split-notices'
 import { timeAfter } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
-import { keepFormerStoryboards } from './former-storyboards'
+import { forgetFormerStoryboards, keepFormerStoryboards } from './former-storyboards'
 import type { ReplacedDocuments } from './replaced-documents'
 
 /** What was written last counts for its episode, also when a wrong clock has dated another document ahead. */
@@ -84,6 +84,7 @@ export function createParallelDocuments(
       ...held,
       chapterParallelDocuments: removeById(held.chapterParallelDocuments, documentId),
     }))
+    forgetFormerStoryboards(projectId, documentId)
   }
 
   return { upsertChapterParallelDocument, updateChapterParallelDocument, deleteChapterParallelDocument }

@@ -218,6 +218,44 @@ test('a segment that was made anew without its new line has not followed the scr
   expect([requests.length, videos()[1]?.prompt.includes('别走')]).toEqual([2, true])
 })
 
+test('a segment that has left out its new line lacks the old one once that is back, and gets it for nothing', async () => {
+  const now = SPEECHES.with(1, '别走！')
+  const { store, storyboardOptions, requests, videos } = await startDrama(
+    SPEECHES,
+    now,
+    said(aSegment(2, '，新写'), ['', '谁？']),
+  )
+  const before = videos().map(({ prompt }) => prompt)
+  const order = {
+    chapters: store.chapters.slice(0, 1),
+    skill: SKILL,
+    modelKey: MODEL,
+    storyboardOptions,
+    skipsMade: true,
+  }
+  const leftOf = (speeches: readonly string[]) =>
+    findRenewal(store.chapterParallelDocuments[0]!, scriptOf(speeches), [])
+  await runScriptSplitBatch(store, MESSAGE, order)
+  expect([now, SPEECHES, now.with(3, '箱子呢？')].map(leftOf)).toEqual([[2], [2], [2, 4]])
+
+  store.updateChapter('p1-c1', { content: scriptOf(SPEECHES) })
+  await runScriptSplitBatch(store, MESSAGE, order)
+  expect([leftOf(SPEECHES), requests.length]).toEqual([[], 1])
+  expect(videos().map(({ prompt }) => prompt)).toEqual(before)
+})
+
+test('nothing of a storyboard that its author has deleted returns', async () => {
+  const now = SPEECHES.map((text, at) => (at === 2 ? text : `真的，${text}`))
+  const answers = ['，新写', '，重拆'].map((mark) => storyboardOf(now, mark))
+  const { store, storyboardOptions, videos } = await startDrama(SPEECHES, now, ...answers)
+  const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
+  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, options)
+  expect(videos().map(({ prompt }) => prompt.includes('新写'))).toEqual([true, true, false, true, true])
+  store.deleteChapterParallelDocument(store.chapterParallelDocuments[0]!.id)
+  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, options)
+  expect(videos().every(({ prompt }) => prompt.includes('重拆'))).toBe(true)
+})
+
 test('a line that a repair has missed and the author then wrote in himself is asked of nobody', async () => {
   const script = scriptOf(SPEECHES.with(1, '别走！'))
   const { store, storyboardOptions } = await startDrama(

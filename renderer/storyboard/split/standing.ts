@@ -2,7 +2,7 @@ import { useAppStore } from '@renderer/store'
 import { formerStoryboards } from '@renderer/store/chapters/former-storyboards'
 import { renamer } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { renamedCast, renamedIn } from '@shared/episodes/name-index'
+import { renamedCast, renamedIn, surelyRenamed } from '@shared/episodes/name-index'
 import { unquotedRenamed, withPresentNames } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
 import { withPresentPlan } from '@shared/storyboard/segment-blocks'
@@ -36,7 +36,7 @@ export async function keepStanding(
   const store = useAppStore()
   const workspace = store.getProjectWorkspace(projectId)
   const renamed = renamedIn(workspace)
-  const [rename, called] = [renamer(renamed), renamer(renamedCast(workspace.characters))]
+  const [rename, surely] = [renamer(renamed), renamer(surelyRenamed(workspace.characters))]
   const isWhole = ({ content }: ChapterParallelDocument) => !isIncompleteScriptSplitDocument(content)
   const { segmentCount = 'unlimited' } = order.storyboardOptions ?? {}
   let made = { storyboard: output, kept: [] as number[] }
@@ -61,7 +61,12 @@ export async function keepStanding(
     const there = isOwn ? undefined : workspace.chapters.find(({ id }) => id === held.chapterId)
     const scriptThere = there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId))
     const { content, sourceText = '' } = withPresentNames(held, script, renamed)
+    // 明月 was 沈明月 where her script had called her so, and does no more. Elsewhere it is the moon.
+    const then = surely(held.sourceText ?? '')
+    const isHers = (word: string) => then.includes(word) && !script.includes(word)
+    const short = renamedCast(workspace.characters).map(([name, ...words]) => [name, ...words.filter(isHers)] as const)
     // The new ones beside them, and what is fixed for the film, call everybody so.
+    const called = (text: string) => renamer(short)(surely(text))
     const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
     const hasOtherCount = held.storyboardOptions?.segmentCount !== segmentCount
     const present = isOwn ? script : withSceneHead(script, sourceText)

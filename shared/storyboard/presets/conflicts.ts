@@ -1,6 +1,7 @@
-import { describeMedium, mediumOf } from '@shared/visual-style/style-prompts'
+import { describeMedium } from '@shared/visual-style/style-prompts'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { StoryboardModuleId } from '../catalog'
+import { isOfMedium } from '../present-style'
 import type { DirectorPreset } from './types'
 
 type Selection = Pick<
@@ -8,17 +9,15 @@ type Selection = Pick<
   'modules' | 'style' | 'productionMedium' | 'emotionImpactLevel' | 'wildCameraLevel' | 'audioPolicy'
 >
 
-const FITTING = { 'live-action': /auto|live/, 'stylized-3d': /auto|3d/, drawn: /auto|comic/ }
-
 /** Tips for choices that pull against each other or the project's style. They only advise: nothing is refused or changed. */
 export function detectStoryboardConflicts(state: Selection, profile?: VisualStyleProfile | null): string[] {
-  const { modules, style, productionMedium = 'auto', emotionImpactLevel, wildCameraLevel, audioPolicy } = state
+  const { modules, style, productionMedium, emotionImpactLevel, wildCameraLevel, audioPolicy } = state
   const has = (...anyOf: StoryboardModuleId[]) => anyOf.some((id) => modules.includes(id))
   const isLive = productionMedium === 'live-action'
   const isExaggerated = style === 'manic-performance' || style === 'q-expression'
   const rules: [holds: boolean, tip: string][] = [
     [
-      !!profile && !FITTING[mediumOf(profile)].test(productionMedium),
+      !!profile && !isOfMedium(profile, productionMedium),
       `项目现在的画风是${profile && describeMedium(profile)}，作品载体选的不是：分镜会按所选的载体写。要跟随项目，请选“跟随剧情”。`,
     ],
     [
