@@ -2,7 +2,7 @@ import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openChapter } from './harness/chapter-studio'
-import { button, createBlankProject } from './harness/home'
+import { button, createBlankProject, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { aDrama } from './harness/review'
 import { publishEpisodes, shareWork, TEAM_MEMBERS } from './harness/team'
@@ -333,5 +333,25 @@ test('a studio and a browser work on one drama of their team', async () => {
   await untilSaved(studio.page)
   await publishEpisodes(studio.page)
   await expectText(tab, '雾起时')
+  expect([...errors, ...studio.pageErrors]).toEqual([])
+})
+
+test('a browser follows a work from the moment that its author shares it', async () => {
+  const { addStudio, openBrowser } = await openWebOnCloudProcess()
+  const { openTab, errors } = await openBrowser(TEAM_MEMBERS[1])
+  const tab = await openTab()
+  await createBlankProject(tab, '长夜')
+  await shown(tab, '作品概览')
+  const projectId = await tab.evaluate<string>(`${APP_STORE}.selectedProjectId`)
+  await tab.evaluate(`${APP_STORE}.persistWorkspace()`)
+  const joined = await callWeb(tab, 'importLocalCloudProject', { projectId, userConfirmed: true, ownerType: 'team' })
+  const { cloudProjectId = '' } = joined.success ? joined.result.import : {}
+  const studio = await addStudio()
+  await studio.call('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  await studio.reload()
+  await openPanel(studio, '长夜', '角色图鉴')
+  await studio.page.evaluate(`${APP_STORE}.createCharacter({ name: '沈舟' })`)
+  await choosePanel(tab, '角色图鉴')
+  await card(tab, '沈舟').waitFor()
   expect([...errors, ...studio.pageErrors]).toEqual([])
 })

@@ -48,7 +48,7 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       path: '/api/vq-web/auth/login',
       open: true,
       async handle(exchange) {
-        const { body, peerUser } = exchange.request
+        const { body, headers, peerUser } = exchange.request
         const username = trimmedText(body.username)
         const password = asText(body.password)
         if (!username || !password) throw new Refusal(400, '缺少账号或密码')
@@ -57,7 +57,7 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
           mayRegister: mayRegister(exchange.request),
           peerUser,
           setsPassword: body.setsPassword === true,
-          asksBeforeNew: body.asksBeforeNew === true,
+          toldFirst: body.asksBeforeNew === true ? cookiesOf(headers).get(CSRF_COOKIE) : '',
         })
         const { cookie, pageKey } = sessions.open(account.id, exchange.request)
         await answerSession(exchange, account, [cookie, newCsrfCookie()], { login: { username, password }, pageKey })

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { PageEvent } from '@main/web-host/messages'
-import { asRecord, parseJson } from '@shared/values'
+import { asRecord, asText, parseJson } from '@shared/values'
 import { SEAL_ID, STREAM_PROOF } from '@shared/web-edition/seal'
 import { OWN_CHANGE, streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import { createEventStreams } from '../event-streams'
@@ -20,6 +20,7 @@ const isForPages = ({ member, json }: PageEvent): boolean =>
 interface Listener {
   stream: string
   account: Account
+  call: WebRequest['call']
   pageIds: string[]
   projectIds: string[]
 }
@@ -51,11 +52,21 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
     }
   }
 
+  /** A work can join its team, or come back to it, while pages have it open. */
+  function followTeam(account: Account, { member, json }: PageEvent): void {
+    if (member !== 'onWorkspaceCloudSyncStatus') return
+    const { phase, projectId } = asRecord(parseJson(json))
+    const id = phase === 'finished' ? asText(projectId) : ''
+    const listener = listenersOf(account).find(({ projectIds }) => projectIds.includes(id))
+    void listener?.call('startWorkspaceCloudRealtime', { projectId: id }).catch(() => {})
+  }
+
   function follow(account: Account): void {
     if (followed.has(account.id)) return
     const unfollow = hosts.follow(account, {
       onEvent(event) {
         const { pageId: only, exceptPageId, workspaceChanges } = event
+        followTeam(account, event)
         if (!isForPages(event)) return
         tell(account, frameOf(event), (id) => (only === undefined || only === id) && exceptPageId !== id)
         if (workspaceChanges === undefined || exceptPageId === undefined) return
@@ -69,8 +80,8 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
     followed.set(account.id, unfollow)
   }
 
-  function leave(listener: Listener, { call }: WebRequest): void {
-    const { account, projectIds } = listener
+  function leave(listener: Listener): void {
+    const { account, call, projectIds } = listener
     listeners.delete(listener)
     // The host follows a project's team for as long as one page does.
     for (const projectId of projectIds) {
@@ -93,7 +104,7 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
       const pageIds = query.getAll('pageId').map((id) => id.replace(/[^\w-]/g, ''))
       const words = query.getAll(SEAL_ID).map((id) => [id, streamWordOf(request.request.port, id)])
       const projectIds = [...new Set(query.getAll('projectId'))]
-      const listener: Listener = { stream, account, pageIds, projectIds }
+      const listener: Listener = { stream, account, call, pageIds, projectIds }
       listeners.add(listener)
       follow(account)
       try {
@@ -110,7 +121,7 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
         )
         await serving
       } finally {
-        leave(listener, request)
+        leave(listener)
       }
     },
   }

@@ -210,6 +210,15 @@ test.each([
   expect(stages).toEqual({ 一: '退婚', 终: '真相' })
 })
 
+test('a revision of somebody keeps the relationships that it does not list', () => {
+  const tie = (fromName: string, toName: string) => ({ fromName, toName, type: '旧识' })
+  const ties = [tie('林晚', '沈砚'), tie('林晚', '老高')]
+  const settled = { characters: [{ name: '林晚' }, { name: '沈砚' }, { name: '老高' }], characterRelationships: ties }
+  const revised = { characters: [{ name: '沈砚', description: '改成账房' }] }
+  const { characterRelationships } = asRecord(reviseSettled(settled, revised, '- 林晚\n- 沈砚：账房'))
+  expect(characterRelationships).toEqual([ties[0]])
+})
+
 test('a revision keeps the episodes that its draft still tells, however it sets them', () => {
   const told = ['第1集：雨夜', '第2集：旧账', '第3集：船票'].map((title) => ({ title, summary: '原来的剧情' }))
   const settled = { episodeOutlines: [...told, { title: '第4集：删去', summary: '' }] }

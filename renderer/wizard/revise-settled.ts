@@ -1,14 +1,14 @@
 // A revision may list only what it has changed. What its draft still tells stays as it was settled before.
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/text/episode-titles'
-import { isRecord, isSameValue, recordList, scalarText, type UnknownRecord } from '@shared/values'
+import { isRecord, isSameValue, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 
 type Settled = UnknownRecord | unknown[]
 
 /** What a listed person, tie or episode is called. */
 function namesOf(entry: UnknownRecord): string[] {
-  const ends = [entry.fromName ?? entry.from ?? entry.source, entry.toName ?? entry.to ?? entry.target].map(scalarText)
+  const ends = scalarTextList([entry.fromName ?? entry.from ?? entry.source, entry.toName ?? entry.to ?? entry.target])
   const title = scalarText(entry.name ?? entry.characterName ?? entry.title ?? entry.episodeTitle)
-  return ends.every(Boolean) ? ends : [cleanEpisodeTitleBody(title) || title]
+  return ends.length === 2 ? ends : [cleanEpisodeTitleBody(title) || title]
 }
 
 const episodeNumberOf = ({ title, episodeTitle }: UnknownRecord) =>

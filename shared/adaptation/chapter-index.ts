@@ -63,12 +63,13 @@ export function buildAdaptationChapterIndex(source: string): AdaptationChapter[]
 }
 
 /** The requests that read the whole text, join the names in it, and sum up each of its `topics`. */
-export const countReadings = (source: string, topics: number): number =>
-  buildAdaptationChapterIndex(source).reduce(
-    (sum, { startOffset, endOffset }) =>
-      sum + piecesOf(withLineFeeds(source).slice(startOffset, endOffset), PIECES).length,
+export function countReadings(source: string, topics: number): number {
+  const text = withLineFeeds(source)
+  return buildAdaptationChapterIndex(text).reduce(
+    (sum, { startOffset, endOffset }) => sum + piecesOf(text.slice(startOffset, endOffset), PIECES).length,
     1 + topics,
   )
+}
 
 /** 第二卷 第一章 heads a chapter. */
 export const isVolume = (title: string) => VOLUME_HEADING.test(title) && !findUnitTitle(title)

@@ -32,7 +32,7 @@ function fusionInstruction({ sourceTitle, adaptationMode, bookUnderstanding, ton
 
 const characterFields = (character: AdaptationCharacter) => ({
   name: character.name,
-  role: [character.identity, character.socialStatus].filter(Boolean).join(' · ') || '改编角色',
+  role: [...new Set([character.identity, character.socialStatus])].filter(Boolean).join(' · ') || '改编角色',
   description: [
     ...(character.gender ? [`性别：${character.gender}`] : []),
     character.background,

@@ -19,7 +19,8 @@ function editStage(run: AdaptationRun, stageId: string, edit: Partial<Adaptation
   return {
     ...run,
     stages: run.stages.map((stage) => (stage.id === stageId ? { ...stage, ...edit, status: 'edited' } : stage)),
-    plotCards: staleCards(run.plotCards, (card) => card.stageId === stageId),
+    // Under another title it is the same stage.
+    plotCards: staleCards(run.plotCards, (card) => card.stageId === stageId, 'title' in edit),
   }
 }
 

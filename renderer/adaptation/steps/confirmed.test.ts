@@ -5,11 +5,12 @@ import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
+import { updateStage } from '../edits/stage-edits'
 import { aRun } from '../testing'
 import { withConfirmedCards } from './cards'
 import { withLead } from './stages'
 
-test('plot cards that were confirmed as they are outlast the next pass, unless it is for another lead', () => {
+test('plot cards that were confirmed as they are outlast the next pass, unless it reads other chapters or is for another lead', () => {
   const stage = { id: 'stage-1', index: 1, title: '入局', sourceChapterStart: 1, sourceChapterEnd: 20 }
   const card = { id: 'stage-1-card-1', stageId: 'stage-1', sourceChapterStart: 1, sourceChapterEnd: 6, title: '归港' }
   const run = aRun({ stages: [stage], plotCards: [card] })
@@ -22,6 +23,8 @@ test('plot cards that were confirmed as they are outlast the next pass, unless i
   expect(titlesAfter(withConfirmedCards(isSetAside, isSetAside.plotCards, false))).toEqual(['夜航'])
   // As an older studio stored it.
   expect(titlesAfter(readableRun({ ...confirmed, plotCards: run.plotCards }))).toEqual(['归港', '夜航'])
+  expect(titlesAfter(updateStage(confirmed, 'stage-1', { title: '上船' }))).toEqual(['归港', '夜航'])
+  expect(titlesAfter(updateStage(confirmed, 'stage-1', { sourceChapterEnd: 12 }))).toEqual(['夜航'])
   const lead = { candidateId: '', name: '许知意', role: 'custom', userNote: '', confirmedAt: '' } as const
   expect(titlesAfter(withLead(confirmed, lead))).toEqual(['夜航'])
 })

@@ -18,10 +18,11 @@ const RANGES = ['sourceChapterStart', 'sourceChapterEnd', 'targetEpisodeStart', 
 export const staleCards = (
   cards: readonly AdaptationPlotCard[],
   isConcerned: (card: AdaptationPlotCard) => boolean,
+  areKept = false,
 ): AdaptationPlotCard[] =>
   cards.map((card) => {
     if (card.status === 'candidate' || !isConcerned(card)) return card
-    return { ...card, status: card.isAsMade ? 'candidate' : 'stale' }
+    return { ...card, status: card.isAsMade && !areKept ? 'candidate' : 'stale' }
   })
 
 /** The stages have changed, and so what was said of the whole. Cached plot cards are known by these versions. */
