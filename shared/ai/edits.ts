@@ -8,6 +8,8 @@ export interface ProposedEdit {
   preview: string
   oldContent: string
   newContent: string
+  /** The waiting proposal of which it is a later version. */
+  formerId?: string
 }
 
 export interface AppliedEdit {

@@ -168,6 +168,26 @@ describe('merging proposals', () => {
     expect(takeInProposal(pasted, { outlineCreates: [{ title: '第1集', summary: '改写' }] })).toMatchObject(pasted)
   })
 
+  test('a new item that still waits can be renamed and corrected', () => {
+    const waiting = {
+      characterCreates: [{ name: '老秦', description: '守塔人' }],
+      outlineCreates: [
+        { title: '第4章：第二桌饭', summary: '多了一双筷子' },
+        { title: '第5章：灯亮', volume: '第一卷', summary: '灯亮了一夜' },
+      ],
+    }
+    const produced = {
+      characterUpdates: [{ matchName: '老秦', description: '守塔人，右耳听不见', reason: '补充', known: {} }],
+      outlineUpdates: [{ matchTitle: '第5章：灯亮', title: '第5章：海底的村子', reason: '改名', known: {} }],
+    }
+    expect(takeInProposal(waiting, produced)).toMatchObject({
+      characterCreates: [{ name: '老秦', description: '守塔人，右耳听不见' }],
+      characterUpdates: [],
+      outlineCreates: [waiting.outlineCreates[0], { ...waiting.outlineCreates[1], title: '第5章：海底的村子' }],
+      outlineUpdates: [],
+    })
+  })
+
   test('volumes may have items of one title, and an episode is one in the whole drama', () => {
     const epilogue = (volume: string) => ({ title: '尾声', volume, summary: volume })
     const waiting = {

@@ -3,6 +3,7 @@ import {
   asRecord,
   groupBy,
   isRecord,
+  isSameValue,
   recordList,
   scalarText,
   scalarTextList,
@@ -232,6 +233,29 @@ function withCorrections(proposal: GlobalAssistantProposal, later: GlobalAssista
   return { ...proposal, ...Object.fromEntries(lists) }
 }
 
+/** A change that has found no record in the project is meant for a new item that waits, and becomes a part of it. */
+function withNewChanged(held: GlobalAssistantProposal, given: GlobalAssistantProposal) {
+  const both = { held: { ...held }, given: { ...given } }
+  const names = new Map<string, (item: object) => string>(ITEM_NAMES)
+  for (const kind of ['worldview', 'character', 'organization', 'outline'] as const) {
+    const [creates, updates] = [`${kind}Creates`, `${kind}Updates`] as const
+    const [waiting, changes] = [recordList(held[creates]), recordList(given[updates])]
+    const isMeant = (item: UnknownRecord, update: UnknownRecord) =>
+      isSameValue(update.known, {}) &&
+      [item, { ...item, volume: '' }].some((one) => names.get(creates)?.(one) === names.get(updates)?.(update))
+    const changed = waiting.map((item) =>
+      changes
+        .filter((update) => isMeant(item, update))
+        .map(({ matchTitle, matchName, matchVolume, reason, known, ...fields }) => fields)
+        .reduce(corrected, item),
+    )
+    const others = changes.filter((update) => !waiting.some((item) => isMeant(item, update)))
+    Object.assign(both.held, { [creates]: changed })
+    Object.assign(both.given, { [updates]: others })
+  }
+  return both
+}
+
 /** What a later word on an item leaves out: the volume by which it is told from others of its title. */
 function withVolumes<Item extends object>(
   items: readonly Item[],
@@ -254,8 +278,7 @@ function withVolumes<Item extends object>(
  * written back although the assistant has just agreed to the new one.
  */
 export function takeInProposal(waiting: unknown, produced: unknown): GlobalAssistantProposal | null {
-  const held = readForMerge(waiting)
-  const given = readForMerge(produced)
+  const { held, given } = withNewChanged(readForMerge(waiting), readForMerge(produced))
   const incoming = {
     ...given,
     outlineCreates: withVolumes(given.outlineCreates, held.outlineCreates, 'title', 'volume'),

@@ -11,6 +11,7 @@ interface Edit {
 }
 
 const TAG = /<(\/?)([a-z][a-z\d]*)[^>]*>/gi
+const BLANK = /^(?:\s|<\/?(?:p|br)\b[^>]*>)*$/i
 const VOID_TAG = /^(?:br|hr|img|col|input|wbr)$/i
 /** What of a paragraph is changed as one: a tag, an entity, a word of an alphabet, or any other letter. */
 const SIGN = /<[^>]*>|&#?\w+;|[\p{Script=Latin}\d]+|./gsu
@@ -24,6 +25,8 @@ const MAX_CHANGED_BLOCKS = 2000
 /** The paragraphs, lists and tables of a body, with their markup as it is written. */
 function blocksOf(body: string): string[] {
   const html = ensureEditorHtmlContent(body)
+  // What is written into a blank text replaces nothing.
+  if (BLANK.test(html)) return []
   const blocks: string[] = []
   let [start, depth] = [0, 0]
   // Behind the last ">" no tag ends, and for every "<" there the rest would be read again.

@@ -220,6 +220,23 @@ it('builds each proposal on the last good one, and commits one only once and nev
   })
 })
 
+it('makes another version of what waits for the author, whether that is quoted or what it replaces', async () => {
+  const waiting = {
+    proposalId: 'w',
+    documentId: '',
+    oldContent: BODY,
+    newContent: BODY.replace('雨停了。', '雪停了。'),
+  }
+  const onEditProposed = vi.fn()
+  for (const search of ['雪停了。', '雨停了。', '船夫']) {
+    const { call } = await open({ onEditProposed }, { waitingEdits: [waiting] })
+    await call('edit_chapter', { operation: 'replace', search, content: '风停了。' })
+  }
+  const edits = onEditProposed.mock.calls.map(([{ formerId, newContent }]) => [formerId, newContent])
+  const another = ['w', BODY.replace('雨停了。', '风停了。')]
+  expect(edits).toEqual([another, another, ['', BODY.replace('船夫', '风停了。')]])
+})
+
 it('proposes nothing to those who may not accept it', async () => {
   const onEditProposed = vi.fn()
   const refuse = () => Promise.reject(new Error('仅项目经理或组长可编辑'))

@@ -4,13 +4,14 @@ import { withoutMarkdown } from '@shared/ai/manuscript'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { findOutlineByTitle } from '@shared/assistant/named-records'
+import { mergedBody } from '@shared/changes/merged-body'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
-import { asText, clampedNumber, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
+import { asText, clampedNumber, errorMessage, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterEditRequest } from '../edit/request'
 import { TARGET_TYPES } from '../edit/screenplay-ranges'
@@ -60,7 +61,8 @@ const EDIT_PARAMETERS = {
   },
   content: {
     type: 'string',
-    description: 'New content to write. For a line of dialogue, with its speaker.',
+    description:
+      'New content to write, each paragraph on a line of its own, also where you have read the text without line breaks. For a line of dialogue, with its speaker.',
   },
   position: { type: 'string', enum: ['before', 'after', 'start', 'end'], description: 'Insert position.' },
 }
@@ -93,6 +95,13 @@ function readEditRequest(args: UnknownRecord): ChapterEditRequest {
     throw new Error('replace requires search or target.')
   }
   return edit
+}
+
+/** Whether an edit writes all sentences anew that another one has replaced. */
+function isRewritten(before: string, after: string, quote: string, { operation, content }: ChapterEditRequest) {
+  const replaced = before.split(/[。！？!?\n]+/).filter((sentence) => !after.includes(sentence))
+  const isAnew = (sentence: string) => quote.includes(sentence) && !content.includes(sentence)
+  return operation === 'replace' && replaced.length > 0 && replaced.every(isAnew)
 }
 
 /** The tools of one run. With `onEditProposed` nothing is written: the run goes on with a copy of the body. */
@@ -212,9 +221,20 @@ export function createChapterTools(
     const { documentId, stored } = await readTextFor(edit, String(args.in_document), projectId)
     if (!documentId) await assertAcceptable(projectId)
     const { base, body } = proposed.get(documentId) ?? { base: stored, body: stored }
-    const newContent = editedBody(body, documentId)
+    const textOf = (html: unknown) => getChapterPlainText(asText(html), projectKind)
+    const isQuotedIn = (html: unknown) => !!quote && !!findFlexibleTextRange(textOf(html), quote)
+    const isInText = isQuotedIn(body)
+    // “再短一点” and “换一种” speak of an edit that waits, and of which nothing is in the text yet.
+    const former = recordList(request.context.waitingEdits).findLast(
+      ({ documentId: id, oldContent, newContent }) =>
+        id === documentId &&
+        (isInText ? isRewritten(textOf(oldContent), textOf(newContent), quote, edit) : isQuotedIn(newContent)),
+    )
+    const change = { base: asText(former?.oldContent), own: asText(former?.newContent) }
+    const newContent = editedBody((former && !isInText && mergedBody(change, body)?.text) || body, documentId)
     proposed.set(documentId, { base, body: newContent })
-    onEditProposed({ ...told, documentId, proposalId: randomUUID(), oldContent: base, newContent })
+    const ids = { documentId, proposalId: randomUUID(), formerId: asText(former?.proposalId) }
+    onEditProposed({ ...told, ...ids, oldContent: base, newContent })
     // A model that looks for the edit in the chapter would make it once more.
     const place = documentId && ` (in the document beside the ${unit}, which read_chapter does not show)`
     return `Edit applied: ${told.preview}${place}`

@@ -88,6 +88,21 @@ it('an edit follows the text before it is accepted, and replaces what was change
   expect(await acceptAllEditProposals()).toBe(2)
   expect(await texts()).toEqual([body('心', '已', '改一', '停'), '<p>新2</p>'])
   expect(pendingEditProposals.value).toMatchObject([{ proposalId: 'first', isContested: true }])
+  dismissEditProposal('first')
+
+  // They follow each other as they were asked for, and a later version stands where the former was.
+  const last = body('心', '已', '改一', '停')
+  const addition = { ...edit, oldContent: last, editType: 'append' }
+  for (const id of ['一', '二', '三'])
+    receiveProposal({ ...addition, proposalId: id, newContent: last + body(id) }, 'p1', id)
+  for (const id of ['2', '贰']) {
+    receiveProposal({ ...addition, proposalId: id, formerId: '二', newContent: last + body(id) }, 'p1', id)
+    if (id === '2') dismissEditProposal(id)
+    expect(pendingEditProposals.value[1]).toMatchObject({ proposalId: '二', isFormer: id !== '2' })
+  }
+  expect(await acceptAllEditProposals()).toBe(3)
+  expect(await texts()).toEqual([last + body('一', '贰', '三'), '<p>新2</p>'])
+  expect(pendingEditProposals.value).toEqual([])
 })
 
 it('an edit of a document beside a chapter goes over nothing that was written since', async () => {

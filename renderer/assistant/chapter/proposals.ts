@@ -19,7 +19,7 @@ export interface ChapterEditProposal extends ProposedEdit {
   editCount: number
   /** It would replace paragraphs that were changed since. */
   isContested?: boolean
-  /** Its reply was asked anew, and has led to another version since. */
+  /** There is a later version of it. Only that is accepted with all others. */
   isFormer?: boolean
 }
 
@@ -35,6 +35,7 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   preview: asText(stored.preview),
   oldContent: asText(stored.oldContent),
   newContent: asText(stored.newContent),
+  formerId: asText(stored.formerId),
   editCount: finiteNumber(stored.editCount) ?? 1,
   isContested: stored.isContested === true,
   isFormer: stored.isFormer === true,
@@ -73,20 +74,34 @@ export function createProposals(store: AppStore) {
     { immediate: true },
   )
 
+  /** In their order. */
+  const keepAll = () => keptProposals.keep(...all.value.map((one) => ({ ...one, id: one.proposalId })).reverse())
+
   function dismissEditProposal(id: string): void {
     all.value = all.value.filter(({ proposalId }) => proposalId !== id)
     keptProposals.forget(id)
   }
 
-  /** Each proposal of a reply contains the earlier ones, and takes their place. */
+  /** The version before it counts again. */
+  function turnDown(id: string): void {
+    const formerId = all.value.find(({ proposalId }) => proposalId === id)?.formerId
+    all.value = all.value.map((one) => (one.proposalId === formerId ? { ...one, isFormer: false } : one))
+    dismissEditProposal(id)
+    keepAll()
+  }
+
+  /** Each proposal of a reply contains the earlier ones, and takes their place. A later version stands behind the former. */
   function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, insteadOf = ''): void {
     const isOf = (one: ChapterEditProposal, id: string) => one.replyId === id && textKeyOf(one) === textKeyOf(edit)
     const earlier = all.value.find((one) => isOf(one, replyId))
     const { oldContent: base, newContent: own } = edit
-    const proposal = { ...edit, projectId, replyId, editCount: mergedBody({ base, own }, base)?.editCount ?? 1 }
+    const editCount = mergedBody({ base, own }, base)?.editCount ?? 1
+    const proposal = { ...edit, formerId: edit.formerId || earlier?.formerId, projectId, replyId, editCount }
+    const isFormer = (one: ChapterEditProposal) => isOf(one, insteadOf) || one.proposalId === edit.formerId
+    const place = all.value.findLastIndex((one) => one === earlier || isFormer(one)) + 1 || all.value.length
+    all.value = all.value.map((one) => (isFormer(one) ? { ...one, isFormer: true } : one)).toSpliced(place, 0, proposal)
     if (earlier) dismissEditProposal(earlier.proposalId)
-    all.value = [...all.value.map((one) => (isOf(one, insteadOf) ? { ...one, isFormer: true } : one)), proposal]
-    keptProposals.keep(...all.value.map((one) => ({ ...one, id: one.proposalId })).reverse())
+    keepAll()
   }
 
   /**
@@ -161,19 +176,32 @@ export function createProposals(store: AppStore) {
     for (const other of others) await followText(other).catch(() => undefined)
   }
 
-  /** The newest first. One that is refused holds up no others. Answers how many have got into their texts. */
+  /**
+   * In the order in which they were asked for; only of two that replace the same words, the newer one first. One that is
+   * refused holds up no others. Its former versions go with one that is accepted. Answers how many have got into their texts.
+   */
   async function accept(isMeant: (proposal: ChapterEditProposal) => boolean): Promise<number> {
     if (isAccepting.value) return 0
     isAccepting.value = true
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const next = () => pendingEditProposals.value.findLast((one) => !tried.has(one.proposalId) && isMeant(one))
+    const isReplaced = (one: ProposedEdit, { oldContent: base, newContent: own }: ProposedEdit) =>
+      one.oldContent === base && !!mergedBody({ base, own }, one.newContent)?.contested
+    function next(): ChapterEditProposal | undefined {
+      const left = pendingEditProposals.value.filter((one) => !tried.has(one.proposalId) && isMeant(one))
+      return left.find((one, at) => !left.slice(at + 1).some((later) => isReplaced(one, later)))
+    }
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)
       try {
         if (!(await commit(proposal))) continue
         count++
+        for (let id = proposal.formerId; id; ) {
+          const former = all.value.find(({ proposalId }) => proposalId === id)
+          dismissEditProposal(id)
+          id = former?.formerId
+        }
         await followAccepted(proposal)
       } catch (error) {
         failures.push(error)
@@ -188,7 +216,7 @@ export function createProposals(store: AppStore) {
     pendingEditProposals,
     isAccepting,
     receiveProposal,
-    dismissEditProposal,
+    dismissEditProposal: turnDown,
     acceptEditProposal: (id: string) => accept(({ proposalId }) => proposalId === id),
     /** What would replace somebody's words is only accepted by itself, and so is a former version. */
     acceptAllEditProposals: (isMeant: (proposal: ChapterEditProposal) => boolean = () => true) =>

@@ -8,6 +8,7 @@ import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
 import type { AppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { chapterWithin } from '@shared/ai/context-budget'
+import type { ProposedEdit } from '@shared/ai/edits'
 import type { SaidEdit } from '@shared/ai/tasks/writing'
 import type { ChapterAssistantMessage } from '@shared/assistant/chapter-sessions'
 import { withoutUnticked } from '@shared/assistant/context-modules'
@@ -35,6 +36,8 @@ export interface Turn {
   /** The conversation before this turn. */
   history: readonly ChapterAssistantMessage[]
   enabledContextModules: readonly string[]
+  /** What earlier replies have proposed. */
+  waitingEdits?: readonly (ProposedEdit & { replyId: string; isFormer?: boolean })[]
 }
 
 /** The open chapter with the author's latest words, and its neighbours. Nothing when it is gone meanwhile. */
@@ -80,7 +83,11 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
   const { template, selection } = turn
+  const waitingEdits = (turn.waitingEdits ?? []).filter(
+    ({ chapterId, replyId, isFormer }) => chapterId === chapter.id && replyId !== turn.insteadOf && !isFormer,
+  )
   const lastEdit = turn.history.findLast((message) => editsOf(message).length > 0)
+  const tellingEdits = new Set([lastEdit?.id, ...waitingEdits.map(({ replyId }) => replyId)])
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
   const selectedText = selection?.text ?? ''
   const told = {
@@ -96,12 +103,13 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
     recentMessages: saidBefore(withPlaces(turn.history, workspace, chapter.id), turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)
-      .map(({ id, role, content, saidIn }) => ({
-        role,
-        content: splitKnowledgeNotice(content).text,
-        saidIn,
-        edits: lastEdit?.id === id ? editsOf(lastEdit) : undefined,
+      .map((message) => ({
+        role: message.role,
+        content: splitKnowledgeNotice(message.content).text,
+        saidIn: message.saidIn,
+        edits: tellingEdits.has(message.id) ? editsOf(message) : undefined,
       })),
+    waitingEdits,
     selectedText,
     textAroundSelection: textAround(selection),
     quickAction: template?.label,

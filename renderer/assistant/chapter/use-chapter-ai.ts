@@ -113,7 +113,8 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     return async () => {
       const turn = runTurn(conversation, () => {
         if (route.kind === 'diversion') return route.run().then((text) => say(text, conversation))
-        const modules = { insteadOf, enabledContextModules: enabledContextModules.value }
+        const waitingEdits = proposals.pendingEditProposals.value
+        const modules = { insteadOf, waitingEdits, enabledContextModules: enabledContextModules.value }
         return answer(material, { prompt, template: route.template, selection, history, ...modules }, conversation)
       })
       saveMeanwhile(conversation)

@@ -1,5 +1,6 @@
 // What writing back has replaced stays with the session, and can be put back.
 import type { AppStore } from '@renderer/store'
+import { isNumberedAnew } from '@shared/assistant/episode-key'
 import type { ReplacedText } from '@shared/assistant/types'
 import { isSameValue } from '@shared/values'
 import { type Category, type FieldTexts, PROPOSAL_LISTS, saysNothing, type Target, textsOf } from './proposal-lists'
@@ -62,7 +63,11 @@ export function keptTexts(store: AppStore): KeptText[] {
     const target = all.find(({ id }) => id === recordId)
     if (!category || textsOf(target?.record)[field] === text) return []
     const putBack = () =>
-      keepReplaced(store, [{ category, ids: [recordId] }], () => category.update?.(store, recordId, { [field]: text }))
+      keepReplaced(store, [{ category, ids: [recordId] }], () => {
+        category.update?.(store, recordId, { [field]: text })
+        if (field === 'title' && isNumberedAnew({ matchTitle: target?.title, title: text }))
+          category.renumbered?.(store, recordId)
+      })
     return [{ ...replaced, label: category.labels[field] ?? '', ...(target && { putBack }) }]
   })
 }

@@ -191,6 +191,21 @@ test('a text that mostly goes is asked about, and can be put back', async () => 
   await settle()
 })
 
+test('a plot that gets its former number back is in its former place', async () => {
+  const titles = ['第1章：甲', '第2章：乙', '第3章：丙']
+  const { store } = await startStore(
+    aPayload({ outlineItems: titles.map((title) => anOutlineItem({ id: title, title })) }),
+  )
+  const lists = { outlineUpdates: [{ matchTitle: '第1章：甲', title: '第4章：甲', reason: '后移' }] }
+  const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
+  const written = [{ category: files[0]!.list.category, ids: ['第1章：甲'] }]
+  keepReplaced(store, written, () => writeBack(store, files, {}))
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(['第2章：乙', '第3章：丙', '第4章：甲'])
+  keptTexts(store)[0]?.putBack?.()
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(titles)
+  await settle()
+})
+
 test('a long plan that is written over can be put back whole', async () => {
   const plots = Array.from({ length: 160 }, (_, at) => ({
     id: `o${at}`,

@@ -25,7 +25,8 @@ export const streamingMessageIds = shallowReactive(new Set<string>())
 function buildTurnRequest(scope: RunScope, prompt: string) {
   const { store, project, at, mode } = scope
   const command = resolveSkillCommandActivation(prompt)
-  const earlier = saidBefore(store.getGlobalAssistantSession(at.projectId, at.sessionId)?.messages ?? [], prompt)
+  const session = store.getGlobalAssistantSession(at.projectId, at.sessionId)
+  const earlier = saidBefore(session?.messages ?? [], prompt)
   const said = [prompt, ...earlier.slice(-LAST_EXCHANGE).map(({ content }) => content)]
   const material = projectMaterial(store, project, said.join('\n'))
   // The host refuses a required skill that the list lacks, and naming it is the author's way to enable it.
@@ -37,6 +38,7 @@ function buildTurnRequest(scope: RunScope, prompt: string) {
     assistantMode: mode,
     assistantSessionId: at.sessionId,
     recentMessages: pickFields(earlier.filter(({ content }) => content).slice(-RECENT_MESSAGES), 'role', 'content'),
+    waitingProposal: session?.proposal ?? undefined,
     userPrompt: command?.agentPrompt ?? prompt,
     forcedSkillIds: command?.forcedSkillIds,
   }

@@ -16,6 +16,8 @@ interface TurnFields {
   /** The message that the reply is written into. What the run proposes is marked with it. */
   assistantReplyId: string
   projectWordCount: string
+  /** What the author has neither taken into the project nor turned down. */
+  waitingProposal?: GlobalAssistantProposal
 }
 
 export interface GlobalAssistantTasks {

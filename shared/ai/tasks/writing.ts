@@ -1,5 +1,6 @@
 import type { ToldPlot } from '@shared/chapters/outline-summary'
 import type { AuditIssue, AuditTaskResult } from '../audit'
+import type { ProposedEdit } from '../edits'
 import type { WorkflowDocumentTexts } from '../workflow-document-texts'
 import type {
   ChapterMemo,
@@ -100,6 +101,8 @@ export interface ChapterAssistantContext extends ChapterContext {
   activeDocumentId?: string
   activeDocumentTitle?: string
   activeDocumentContent?: string
+  /** Of earlier replies. Nothing of them is in the text yet. */
+  waitingEdits?: readonly ProposedEdit[]
   recentMessages?: readonly SaidMessage[]
   selectedText?: string
   /** Tells the selection from the same words elsewhere. */

@@ -36,6 +36,19 @@ export function formatTalk(messages: unknown): string {
   return formatRecentMessages(newestFirst.reverse())
 }
 
+const WAITING_LENGTH = 24_000
+const WAITING_HINT = '这些还不在项目里，工具读不到。要改其中一条，就像修改已有条目那样提出，只传要改的字段。'
+/** What of a proposal its author doesn't read. */
+const INNER_FIELDS = new Set(['requestId', 'known', 'isPasted'])
+
+/** Without it, a model that is asked to correct an item would make it up anew. */
+export function formatWaitingProposal(proposal: unknown): string {
+  const told = JSON.stringify(proposal, (name, value) =>
+    INNER_FIELDS.has(name) || value === '' || (Array.isArray(value) && value.length === 0) ? undefined : value,
+  )
+  return told ? lines(WAITING_HINT, cutText(told, WAITING_LENGTH, CUT_MARK)) : ''
+}
+
 export function formatKnowledgeDocuments(documents: unknown): string {
   const entries = recordList(documents)
     .slice(0, 12)

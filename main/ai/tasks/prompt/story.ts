@@ -242,7 +242,9 @@ function formatSaidEdits(edits: unknown): string {
   const told = recordList(edits).map(({ old, text }) =>
     textOf(old) ? `把“${textOf(old)}”改成“${textOf(text)}”` : `写入“${textOf(text)}”`,
   )
-  return told.length > 0 ? `（这次提交的修改：${told.join('；')}。采纳了才在正文里。）` : ''
+  return told.length > 0
+    ? `（这次提交的修改：${told.join('；')}。采纳了才在正文里，没有采纳也可以引用其中的文字来改。）`
+    : ''
 }
 
 export function formatRecentMessages(messages: unknown): string {
