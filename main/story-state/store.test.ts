@@ -779,10 +779,37 @@ describe('the story state', () => {
     ])('is told with what it says since: %s', (_edit, edited, told) => {
       const { db, write } = readChapter(LONG)
       write(edited)
-      const rewriting = told === undefined ? '《一》的正文在记录之后改写过' : `以这几句为准：${told}）`
+      const rewriting = told === undefined ? '《一》的正文在记录之后改写过' : `以这几句为准：《一》${told}）`
       const state = buildStoryStateContext(db, 'p1')
       expect(formatStoryStateForPrompt(state)).toEqual(told === '' ? '' : expect.stringContaining(rewriting))
       expect(state.recentTimeline[0]?.rewrittenIn).toBe(told === undefined ? 1 : undefined)
+    })
+
+    it('and corrected by hand tells what stands there now, however much was polished since', () => {
+      const { db, arrange } = openState()
+      const later = Array.from({ length: 40 }, (_, at) => `渡口${at}`)
+      arrange('第1章', ...later)
+      function tell(place: number, told: string, delta: UnknownRecord, now: string) {
+        const bodyWith = (text: string) => `${LONG.replaceAll('林晚', '沈砚')}<p>${text}</p>`
+        const update = db.prepare('UPDATE chapters SET content = ?, word_count = ? WHERE id = ?')
+        const write = (text: string) =>
+          update.run(bodyWith(text), getChapterCharacterCount(bodyWith(text)), ['第1章', ...later][place - 1] ?? '')
+        write(told)
+        applyStateDelta(db, 'p1', place, readStateDelta(delta), { text: bodyWith(told) })
+        write(now)
+      }
+      const hurt = { physical_state: '左耳失聪' }
+      const drowned = change({ physical_state: '翻船溺亡' }, '林晚').characters_updated
+      const told = { characters_updated: [...drowned, ...change(hurt).characters_updated] }
+      const corrected = '林晚的船翻了，捞上来还有一口气。右耳里砰的一声。'
+      tell(1, '林晚的船翻了，捞上来已经没气了。左耳里砰的一声。', told, corrected)
+      for (const [at, location] of later.entries())
+        tell(at + 2, '雨停了。', change({ location: { to: location } }), `${at}级石阶漫过了潮水，`.repeat(12))
+      const state = buildStoryStateContext(db, 'p1')
+      expect(formatStoryStateForPrompt(state)).toContain(`以这几句为准：《第1章》${corrected}`)
+      const { records } = recordsTelling(state, { telling: () => 0, plan: '林晚和沈砚', cards: [] }, 1000)
+      const source = '（身体出自《第1章》，以那里改过的句子为准）'
+      expect(records).toEqual([`林晚的身体：翻船溺亡${source}`, `沈砚的身体：左耳失聪${source}`])
     })
 
     it('before it was saved is known by what was read, as is one that was edited meanwhile', () => {

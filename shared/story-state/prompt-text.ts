@@ -1,12 +1,13 @@
 import { highestFirst, nearestWithin, roomIn } from '@shared/ai/context-budget'
 import { TELLS, type Telling } from '@shared/ai/nearness'
 import { blocks, lines } from '@shared/ai/prompt-layout'
+import { tellEdit } from '@shared/chapters/source-mark'
 import { recordList } from '@shared/values'
 import { NORMAL_STATE } from './characters'
 import type {
-  CharacterState,
   CountdownClock,
   ForeshadowingState,
+  PresentState,
   RelationshipState,
   StoryStateContext,
   TimelineEntry,
@@ -46,7 +47,13 @@ function listed(label: string, entries: readonly string[], mark: string, room: n
 /** Models copy what stands beside a name into the name, so this stands at the end of a line. */
 type TellAge = (chapter: number | null) => string
 
-const characterLine = (ageOf: TellAge) => (state: CharacterState, room: number) =>
+type NameChapter = (place: number) => string
+
+/** Most edits change nothing about him, so this is no doubt. */
+const bodyNote = ({ physicalState, bodyToldIn }: PresentState, nameOf: NameChapter) =>
+  bodyToldIn && unlessNormal(physicalState) ? `（身体出自${nameOf(bodyToldIn)}，以那里改过的句子为准）` : ''
+
+const characterLine = (ageOf: TellAge, nameOf: NameChapter) => (state: PresentState, room: number) =>
   [
     `${state.characterId}: 位置[${state.location || '未知'}]`,
     tagged('身体', unlessNormal(state.physicalState)),
@@ -57,9 +64,9 @@ const characterLine = (ageOf: TellAge) => (state: CharacterState, room: number) 
     listed('目标', state.goals, '、', room),
   ]
     .filter(Boolean)
-    .join(', ') + ageOf(state.chapterIndex)
-
-type NameChapter = (place: number) => string
+    .join(', ') +
+  ageOf(state.chapterIndex) +
+  bodyNote(state, nameOf)
 
 const rewrittenNote = ({ rewrittenIn }: Told, nameOf: NameChapter) =>
   rewrittenIn ? `（据改写前的${nameOf(rewrittenIn)}，未必仍然如此）` : ''
@@ -139,22 +146,30 @@ const gapNote = (gap: readonly number[], nameOf: NameChapter) =>
   gap.length > 0 &&
   `（${nameRanges(gap, nameOf)}的内容没有记录。标着“截至”的是在那以前的状态，可能早已改变，以正文为准。）`
 
-/** In characters. Of older edits it is said that there are some. */
+/** In characters, of the latest edits and as many of the weightiest. Of the others it is said that there are some. */
 const EDITS = 1500
 
 /** The author's text holds over what was read in an earlier one. */
 export function rewritingNote(state: StoryStateContext, contextWindow?: number): string {
   const nameOf = chapterNames(state)
   const changed = state.untoldChapters.filter(({ reason }) => reason === 'rewritten' || reason === 'edited')
-  const edited = changed.filter(({ edits }) => edits)
-  const told = nearestWithin(edited, edited.length, roomIn(contextWindow, EDITS))
-  const rewritten = changed.filter((chapter) => !told.includes(chapter)).map(({ place }) => place)
+  const edits = changed.flatMap(({ place, edits = [] }) =>
+    edits.map((edit) => ({ place, weight: edit.weight ?? 0, text: tellEdit(edit) })),
+  )
+  function within(ranked: typeof edits) {
+    let room = roomIn(contextWindow, EDITS)
+    return ranked.filter(({ text: { length } }) => length <= room && (room -= length) >= 0)
+  }
+  const latest = new Set(within(edits.toReversed()))
+  const earlier = edits.filter((edit) => !latest.has(edit))
+  const weightiest = new Set(within(highestFirst(earlier, ({ weight }) => weight)))
+  const told = edits.filter((edit) => latest.has(edit) || weightiest.has(edit))
+  const isAll = told.length === edits.length && changed.every((chapter) => chapter.edits)
+  const places = changed.map(({ place }) => place)
+  const named = told.map(({ place, text }, at) => (place === told[at - 1]?.place ? text : nameOf(place) + text))
   return lines(
-    rewritten.length > 0 && `（${nameRanges(rewritten, nameOf)}的正文在记录之后改写过，与记录不一致时以正文为准。）`,
-    ...told.map(
-      ({ place, edits = [] }) =>
-        `（${nameOf(place)}在记录之后改过几句，与记录不一致时以这几句为准：${edits.join('……')}）`,
-    ),
+    !isAll && `（${nameRanges(places, nameOf)}的正文在记录之后改写过，与记录不一致时以正文为准。）`,
+    told.length > 0 && `（记录之后改过几句，与记录不一致时以这几句为准：${named.join('……')}）`,
   )
 }
 
@@ -186,7 +201,7 @@ export function formatStoryStateForPrompt(
   return blocks(
     narratorNote(state.narrator, isForReading),
     lines(gapNote(gap, nameOf), rewritingNote(state, contextWindow)),
-    section('角色当前状态', state.characterStates, characterLine(ageOf)),
+    section('角色当前状态', state.characterStates, characterLine(ageOf, nameOf)),
     section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, rooms.threads), threadLine(nameOf)),
     isForReading &&
       section(
@@ -262,8 +277,8 @@ export function recordsTelling(
   const concerned = [plan, ...cards, ...records].join('\n')
   const hurt = state.characterStates.flatMap((one) => {
     const { characterId, chapterIndex, physicalState, formerWounds } = one
-    const now =
-      unlessNormal(physicalState) && `${physicalState}（${nameOf(chapterIndex)}）${rewrittenNote(one, nameOf)}`
+    const source = bodyNote(one, nameOf) || `（${nameOf(chapterIndex)}）`
+    const now = unlessNormal(physicalState) && physicalState + source + rewrittenNote(one, nameOf)
     const healed = plan.includes(characterId) ? formerWounds.filter((wound) => !physicalState.includes(wound)) : []
     const former = listed('以前有过', healed, '、', FORMER_WOUNDS)
     const told = [now, former].filter(Boolean).join('；')
