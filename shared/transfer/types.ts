@@ -75,7 +75,6 @@ export interface ImportPreview<Payload = unknown> {
   volumeTitles: string[]
   /** Some of the lines that were taken for headings, where these are numbers without 第. */
   bareHeadings: string[]
-  /** No heading was found at all. */
   isHeadless?: boolean
   payload: Payload
 }
