@@ -221,11 +221,8 @@ export function tieTo(
   const isTyped = formerTitle !== chapter.title
   const at = chapters.findIndex(({ id }) => id === chapter.id)
   if (isNovel && other && ownItemOf(other) && !hasWrittenContent(other, context)) {
-    const planOf = ({ outlineItemId, summary, wordTarget }: ChapterRecord) => ({ outlineItemId, summary, wordTarget })
-    const [taking, giving] = [
-      { ...chapter, ...planOf(other) },
-      { ...other, ...planOf(chapter) },
-    ]
+    const taking = { ...chapter, outlineItemId: itemId, summary: other.summary }
+    const giving = { ...other, outlineItemId: chapter.outlineItemId, summary: chapter.summary }
     const otherAt = chapters.indexOf(other)
     const isTaken = isTyped ? ownNameOf(other) === ownNameOf(chapter) : otherAt > at
     const isWhole = itemOf(chapter) ? other.title === chapter.title : isPlaceholderSummary(chapter.summary)
