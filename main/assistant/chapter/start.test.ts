@@ -220,7 +220,7 @@ it('builds each proposal on the last good one, and commits one only once and nev
   })
 })
 
-it('makes another version of what waits for the author, whether that is quoted or what it replaces', async () => {
+it('changes words that stand only in an edit that waits for the author', async () => {
   const waiting = {
     proposalId: 'w',
     documentId: '',
@@ -228,13 +228,14 @@ it('makes another version of what waits for the author, whether that is quoted o
     newContent: BODY.replace('雨停了。', '雪停了。'),
   }
   const onEditProposed = vi.fn()
-  for (const search of ['雪停了。', '雨停了。', '船夫']) {
-    const { call } = await open({ onEditProposed }, { waitingEdits: [waiting] })
+  const { call } = await open({ onEditProposed }, { waitingEdits: [waiting] })
+  for (const search of ['船夫', '雪停了。'])
     await call('edit_chapter', { operation: 'replace', search, content: '风停了。' })
-  }
-  const edits = onEditProposed.mock.calls.map(([{ formerId, newContent }]) => [formerId, newContent])
-  const another = ['w', BODY.replace('雨停了。', '风停了。')]
-  expect(edits).toEqual([another, another, ['', BODY.replace('船夫', '风停了。')]])
+  const first = BODY.replace('船夫', '风停了。')
+  expect(onEditProposed.mock.calls).toMatchObject([
+    [{ formerId: '', newContent: first }],
+    [{ formerId: 'w', oldContent: BODY, newContent: first.replace('雨停了。', '风停了。') }],
+  ])
 })
 
 it('proposes nothing to those who may not accept it', async () => {
