@@ -227,14 +227,17 @@ it('changes words that stand only in an edit that waits for the author', async (
     oldContent: BODY,
     newContent: BODY.replace('雨停了。', '雪停了。'),
   }
+  const shot = { proposalId: 'd', documentId: 'd1', oldContent: '', newContent: '<p>镜头2：船头。</p>' }
   const onEditProposed = vi.fn()
-  const { call } = await open({ onEditProposed }, { waitingEdits: [waiting] })
-  for (const search of ['船夫', '雪停了。'])
+  const context = { activeDocumentId: 'd1', waitingEdits: [waiting, shot] }
+  const { call } = await open({ onEditProposed }, context)
+  for (const search of ['船夫', '雪停了。', '镜头2：船头。'])
     await call('edit_chapter', { operation: 'replace', search, content: '风停了。' })
   const first = BODY.replace('船夫', '风停了。')
   expect(onEditProposed.mock.calls).toMatchObject([
     [{ formerId: '', newContent: first }],
     [{ formerId: 'w', oldContent: BODY, newContent: first.replace('雨停了。', '风停了。') }],
+    [{ formerId: 'd', documentId: 'd1', newContent: '<p>镜头1：雨停了。</p><p>风停了。</p>' }],
   ])
 })
 

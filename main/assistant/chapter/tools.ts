@@ -110,6 +110,7 @@ export function createChapterTools(
   const proposed = new Map<string, { base: string; body: string }>()
   /** The document that the author has open beside the chapter. A selection lies in it. */
   const openDocumentId = asText(request.context.activeDocumentId)
+  const waitingEdits = recordList(request.context.waitingEdits)
   let selected = selectedPlaceOf(request.context)
 
   async function readChapter(
@@ -169,8 +170,10 @@ export function createChapterTools(
     if (openDocumentId && inDocument !== 'false' && (isSaid || quote)) {
       const { getChapterPlainText } = await loadEngine()
       const stored = await bodies.readDocument(projectId, openDocumentId)
-      const text = getChapterPlainText(proposed.get(openDocumentId)?.body ?? stored, projectKind)
-      if (isSaid || (quote && findFlexibleTextRange(text, quote))) return { documentId: openDocumentId, stored }
+      const waiting = waitingEdits.filter(({ documentId }) => documentId === openDocumentId)
+      const texts = [proposed.get(openDocumentId)?.body ?? stored, ...waiting.map((edit) => asText(edit.newContent))]
+      const isQuoted = (html: string) => quote && findFlexibleTextRange(getChapterPlainText(html, projectKind), quote)
+      if (isSaid || texts.some(isQuoted)) return { documentId: openDocumentId, stored }
     }
     return { documentId: '', stored: await bodies.read(projectId, chapterId) }
   }
@@ -219,9 +222,7 @@ export function createChapterTools(
     // “再短一点” speaks of words that wait for the author, and are in no text yet.
     const former = isQuotedIn(body)
       ? undefined
-      : recordList(request.context.waitingEdits).findLast(
-          (one) => one.documentId === documentId && isQuotedIn(one.newContent),
-        )
+      : waitingEdits.findLast((one) => one.documentId === documentId && isQuotedIn(one.newContent))
     const change = { base: asText(former?.oldContent), own: asText(former?.newContent) }
     const newContent = editedBody((former && mergedBody(change, body)?.text) ?? body, documentId)
     proposed.set(documentId, { base, body: newContent })
