@@ -37,8 +37,7 @@ export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
 
-type Unit = Pick<OutlineItem, 'id' | 'title'>
-type Counted = Pick<OutlineItem, 'id' | 'title' | 'volumeId'>
+type Unit = Pick<OutlineItem, 'id' | 'title' | 'volumeId'>
 
 interface Place {
   volumeId: string
@@ -101,7 +100,7 @@ export function createOutlineItems(
     /** The new titles of chapters that no item tells, by their ids. */
     titles?: ReadonlyMap<string, string>
     /** What the groups count, before and after, where that is not the plan alone. */
-    counted?: readonly [before: readonly Counted[], after: readonly Counted[]]
+    counted?: readonly [before: readonly Unit[], after: readonly Unit[]]
   }
 
   function setItems(
@@ -118,8 +117,8 @@ export function createOutlineItems(
         const isBlank = (chapter: ChapterRecord) => core.ledger.wordCount(projectId, chapter) === 0
         const chapters = followItems(present, items, { kind, movedId, isBlank })
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
-        const [before, after] = counted ?? [held.outlineItems, items]
-        const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, before, after)
+        const outlineVolumes =
+          kind === 'novel' ? noted : withPresentRanges(noted, ...(counted ?? ([held.outlineItems, items] as const)))
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         const changedItems = items.filter(({ id }) => changedIds.has(id))
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changedItems) : workspace
@@ -203,7 +202,7 @@ export function createOutlineItems(
     return uniqueBy(moved.flat(), ({ id }) => id)
   }
 
-  const unitsOf = (projectId: string): Counted[] => [...itemsOf(projectId), ...unplannedEpisodes(projectId)]
+  const unitsOf = (projectId: string): Unit[] => [...itemsOf(projectId), ...unplannedEpisodes(projectId)]
 
   /** What the others are called beside an episode that nobody has planned. */
   const titlesBesideEpisode = ({ outlineItemId, title }: ChapterRecord) =>
@@ -325,13 +324,9 @@ export function createOutlineItems(
       dropped.reduceRight((left, { title }) => withoutGap(title, left), units),
     )
 
-  function dropItems(
-    dropped: readonly OutlineItem[],
-    titles = titlesWithoutItems(dropped),
-    counted?: ItemChanges['counted'],
-  ): void {
+  function dropItems(dropped: readonly OutlineItem[], titles = titlesWithoutItems(dropped), more?: ItemChanges): void {
     for (const { id } of dropped) persistence.queueExplicitCloudDelete(selectedProjectId.value, 'outline_item', id)
-    setItems(selectedProjectId.value, withTitles(withoutItems(dropped), titles), { titles, counted })
+    setItems(selectedProjectId.value, withTitles(withoutItems(dropped), titles), { titles, ...more })
   }
 
   /**
@@ -362,7 +357,7 @@ export function createOutlineItems(
     const deleted = dropChapters(chapterIds)
     const told = new Set(workspaces.getProjectWorkspace(selectedProjectId.value).chapters.map((c) => c.outlineItemId))
     const copies = itemsOf(selectedProjectId.value).filter((item) => isConflictCopy(item) && !told.has(item.id))
-    if (deleted > 0 && titles.size + copies.length > 0) dropItems(copies, titles, [units, left])
+    if (deleted > 0 && titles.size + copies.length > 0) dropItems(copies, titles, { counted: [units, left] })
     return deleted
   }
 
