@@ -43,16 +43,16 @@ interface SignInRights {
   /** The system user whose program asks, where the system tells. */
   peerUser: number | undefined
   setsPassword?: boolean
-  /** The browser or machine that is told first: whoever mistypes his name would find an empty shelf. */
-  toldFirst?: string
+  /** Whoever mistypes his name would find an empty shelf. */
+  asksBeforeNew?: boolean
   /** What the account was called by a cloud that is lost. */
   formerId?: string
 }
 
 export class Accounts {
   readonly #guesses = createGuessLimit()
-  /** By who was told: the name under which his next sign-in makes an account. */
-  readonly #announced = new Map<string, string>()
+  /** The next sign-in under one of these names makes the account, unless whoever mistyped it finds his own before. */
+  readonly #announced = new Set<string>()
 
   constructor(
     private readonly store: StateStore,
@@ -65,18 +65,18 @@ export class Accounts {
 
   /** The account behind a name and a password. Its first use makes the account, for those who may. */
   async verify(name: string, password: string, rights: SignInRights): Promise<Account> {
-    const { mayRegister, peerUser, setsPassword, toldFirst = '', formerId } = rights
+    const { mayRegister, peerUser, setsPassword, asksBeforeNew, formerId } = rights
     const known = this.state.accounts.find((entry) => entry.name === name)
     if ((!known || setsPassword) && !mayRegister) {
       const place = '请打开启动本地云时“网页版：”后面的完整网址，在那里登录'
       throw new Refusal(403, known ? `要重设密码，${place}` : `没有名为“${name}”的账号。要新建账号，${place}`)
     }
     const isStranger = !known && !formerId && this.state.accounts.length > 0
-    if (isStranger && toldFirst && this.#announced.get(toldFirst) !== name) {
-      this.#announced.set(toldFirst, name)
+    if (isStranger && asksBeforeNew && !this.#announced.has(name)) {
+      this.#announced.add(name)
       throw new Refusal(409, `本机没有“${name}”这个账号。再按一次登录就新建。`)
     }
-    this.#announced.delete(toldFirst)
+    if (known && asksBeforeNew) this.#announced.clear()
     if (known && setsPassword) {
       Object.assign(known, await newPassword(password))
       await this.store.save()

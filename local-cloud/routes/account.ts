@@ -38,7 +38,7 @@ export function accountRoutes(accounts: Accounts): Route[] {
           mayRegister,
           peerUser,
           setsPassword: body.setsPassword === true,
-          toldFirst: body.asksBeforeNew === true ? deviceId : '',
+          asksBeforeNew: body.asksBeforeNew === true,
           formerId: asText(body.accountId),
         }
         await answer.json(await accounts.signIn(name, password, deviceId, rights))

@@ -48,7 +48,7 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       path: '/api/vq-web/auth/login',
       open: true,
       async handle(exchange) {
-        const { body, headers, peerUser } = exchange.request
+        const { body, peerUser } = exchange.request
         const username = trimmedText(body.username)
         const password = asText(body.password)
         if (!username || !password) throw new Refusal(400, '缺少账号或密码')
@@ -57,7 +57,7 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
           mayRegister: mayRegister(exchange.request),
           peerUser,
           setsPassword: body.setsPassword === true,
-          toldFirst: body.asksBeforeNew === true ? cookiesOf(headers).get(CSRF_COOKIE) : '',
+          asksBeforeNew: body.asksBeforeNew === true,
         })
         const { cookie, pageKey } = sessions.open(account.id, exchange.request)
         await answerSession(exchange, account, [cookie, newCsrfCookie()], { login: { username, password }, pageKey })

@@ -52,9 +52,8 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
     }
   }
 
-  /** A work can join its team, or come back to it, while pages have it open. */
-  function followTeam(account: Account, { member, json }: PageEvent): void {
-    if (member !== 'onWorkspaceCloudSyncStatus') return
+  /** A work can join its team, or come back to it, while pages have it open. The host follows each only once. */
+  function followTeam(account: Account, json: string): void {
     const { phase, projectId } = asRecord(parseJson(json))
     const id = phase === 'finished' ? asText(projectId) : ''
     const listener = listenersOf(account).find(({ projectIds }) => projectIds.includes(id))
@@ -66,7 +65,7 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
     const unfollow = hosts.follow(account, {
       onEvent(event) {
         const { pageId: only, exceptPageId, workspaceChanges } = event
-        followTeam(account, event)
+        if (event.member === 'onWorkspaceCloudSyncStatus') followTeam(account, event.json)
         if (!isForPages(event)) return
         tell(account, frameOf(event), (id) => (only === undefined || only === id) && exceptPageId !== id)
         if (workspaceChanges === undefined || exceptPageId === undefined) return

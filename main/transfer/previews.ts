@@ -48,6 +48,7 @@ export async function previewChapterText(filePath: string, request: Request) {
     ...describeUnits(units, unitWordsOf(request.projectKind).unit),
     volumeTitles,
     bareHeadings: bareHeadings.slice(0, 2),
+    isHeadless: units[0]?.isHeadless,
     payload,
   }
 }

@@ -75,6 +75,7 @@ export interface ImportPreview<Payload = unknown> {
   volumeTitles: string[]
   /** Some of the lines that were taken for headings, where these are numbers without 第. */
   bareHeadings: string[]
+  isHeadless?: boolean
   payload: Payload
 }
 

@@ -1,8 +1,7 @@
-// What a draft or the assistant must know of the chapters around it. The list says which these are, whatever number an
-// inserted one has.
+// What a draft or the assistant must know of the chapters around it. The list says which these are, not their numbers.
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
-import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
+import type { ChapterEnding, ChapterSummary, RelatedChapter } from '@shared/ai/tasks/writing'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { findNextItem } from '@shared/chapters/outline-place'
@@ -12,7 +11,6 @@ import { asidesOf } from '@shared/episodes/asides'
 import { renamedIn } from '@shared/episodes/name-index'
 import { toldVolume } from '@shared/fusion/outline-volumes'
 import { numberOf, volumesCountOn } from '@shared/outline/next-number'
-import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -36,6 +34,8 @@ const ENDING_LINE_LENGTH = 120
 
 type Book = Pick<ProjectWorkspace, 'chapters' | 'characters' | 'fusionWorkspace' | 'outlineItems' | 'outlineVolumes'> &
   Parameters<typeof renamedIn>[0]
+type Around = ReturnType<typeof chaptersAround>
+type Reading = ReturnType<typeof readingOf>
 
 /** Plain texts by chapter id. Most bodies are not in memory, so `content` is never read here. */
 type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
@@ -47,137 +47,137 @@ export const textsIn =
     return new Map(loaded.map(({ id, content }) => [id, getPlainTextFromEditorContent(content)]))
   }
 
-function lastLine(text: string): string {
-  return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)
-}
-
-/** A draft is told the ending that it goes on from in a place of its own, and not in that chapter's preview. */
-export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
+/** The chapters around one, in the list's order. What is a notice to the readers by its title is no part of the story. */
+function chaptersAround(book: Book, chapter: ChapterRecord) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
   const { isNotice, isSideStory, tellsStory } = asidesOf({ ...book, chapters })
   const story = chapters.filter((each) => each.id === chapter.id || !isNotice(each))
   const position = story.findIndex(({ id }) => id === chapter.id)
   const earlier = story.slice(0, position)
-  const related = earlier.slice(-RELATED_CHAPTER_COUNT)
-  const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
-  const [opener] = distant
+  const [distant, related] = [earlier.slice(0, -RELATED_CHAPTER_COUNT), earlier.slice(-RELATED_CHAPTER_COUNT)]
   const summarizedFrom = Math.max(0, distant.length - SUMMARIZED_CHAPTER_COUNT)
   // The next chapters begin with the same list, which model servers bill at a tenth.
   const summarized = distant.slice(summarizedFrom - (summarizedFrom % (SUMMARIZED_CHAPTER_COUNT / 2)))
   // With 番外 between them, 第5章 still goes on from 第4章.
   const isOfLine = ({ title }: ChapterRecord) => isSideStory(chapter.title) || !isSideStory(title)
-  const behind = story
-    .slice(position + 1)
-    .filter(isOfLine)
-    .slice(0, 2)
+  const behind = story.filter((each, at) => at > position && isOfLine(each)).slice(0, 2)
+  const isOneCount = volumesCountOn(story)
+  const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
+  return { story, numbers, earlier, opener: distant[0], summarized, related, behind, isOfLine, isNotice, tellsStory }
+}
 
-  const { itemOf, presentItem, presentPlan, tellersOf, plotOf, toldPlotOf, withOutcomes } = bookOf(book)
-  const currentOutlineItem = presentItem(chapter.outlineItemId)
-  const parts = tellersOf(currentOutlineItem?.id ?? '')
-  const partIndex = parts.findIndex(({ id }) => id === chapter.id)
-  const previousParts = parts.slice(0, Math.max(0, partIndex)).slice(-RELATED_CHAPTER_COUNT)
+/** The plot that the chapter tells, and which part of it. Of one such as 第71-80章 the others may not be there yet. */
+function partOfPlot(book: Book, chapter: ChapterRecord, { numbers, earlier }: Around) {
+  const { presentItem, tellersOf } = bookOf(book)
+  const item = presentItem(chapter.outlineItemId)
+  const parts = tellersOf(item?.id ?? '')
+  const before = parts.findIndex(({ id }) => id === chapter.id)
+  const { first = 1, last = 0 } = (item && plannedRange(item)) ?? {}
+  const planned = Array.from({ length: last - first + 1 }, (_, at) => first + at)
+  const unwritten = planned.filter((number) => !numbers.includes(number))
+  const currentPart = before + 1 + unwritten.filter((number) => number < (numbers[earlier.length] ?? 0)).length
+  const split = { currentPart, totalParts: parts.length + unwritten.length }
+  const previousParts = parts.slice(0, Math.max(0, before)).slice(-RELATED_CHAPTER_COUNT)
+  return { item, previousParts, split: before >= 0 && split.totalParts > 1 ? split : null }
+}
 
-  const read = [opener, ...summarized, ...previousParts, ...related, ...behind]
-  const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const tellsPlot = (each: ChapterRecord) => each.id === chapter.id || !isNotice(each, texts.get(each.id))
-  const { planAround } = bookOf({ ...book, chapters: story.filter(tellsPlot) })
-  const next = behind.find(tellsPlot)
-  const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
-  const summarize = (each: ChapterRecord): ChapterSummary => ({
-    title: each.title,
-    ...toldPlotOf(each, texts.get(each.id), renamedIn(book)),
-  })
-  /** Others are told as a plan, beside their texts. */
-  function outcomeOf(each: ChapterRecord) {
-    const told = earlier.includes(each) && textOf(each) ? summarize(each) : undefined
-    return told?.isPlan ? undefined : told
-  }
-  function preview(each: ChapterRecord, at: number, { length: count }: ChapterRecord[]): RelatedChapter {
+/** What each chapter tells, by its text and its plan, and what has come of the plan. Some texts are notices under any title. */
+function readingOf(book: Book, chapter: ChapterRecord, around: Around, texts: Map<string, string>) {
+  const { toldPlotOf, presentPlan, withOutcomes } = bookOf(book)
+  const plotOf = (each: ChapterRecord) => toldPlotOf(each, texts.get(each.id), renamedIn(book))
+  const summarize = (each: ChapterRecord): ChapterSummary => ({ title: each.title, ...plotOf(each) })
+  const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', around.tellsStory)
+  const tellsPlot = (each: ChapterRecord) => each.id === chapter.id || !around.isNotice(each, texts.get(each.id))
+  // One that was only created says nothing, and the chapter goes on from the one before it.
+  const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || plotOf(each).summary)
+  const { planAround } = bookOf({ ...book, chapters: around.story.filter(tellsPlot) })
+  // Others are told as a plan, beside their texts.
+  const isSummedUp = (each: ChapterRecord) => around.earlier.includes(each) && textOf(each) && !plotOf(each).isPlan
+  const outcomeOf = (each: ChapterRecord) => (isSummedUp(each) ? plotOf(each) : undefined)
+  const outlineItems = withOutcomes(planAround(chapter, presentPlan()), outcomeOf)
+  return { textOf, summarize, tellsPlot, tells, outlineItems }
+}
+
+/** What happens in a chapter farther back, or the ends of a text that nobody has summed up. */
+function briefOf(chapter: ChapterRecord, { textOf, summarize }: Reading): ChapterSummary {
+  const told = summarize(chapter)
+  const preview = told.summary ? '' : chapterWithin(textOf(chapter), roomOnLine(LEAST_PREVIEW))
+  return preview ? { ...told, preview: collapseWhitespace(preview) } : told
+}
+
+/** Tells chapters with as much of their texts as there is room for. The ending of `followed` has a place of its own. */
+function createPreview(book: Book, { textOf, summarize }: Reading, roomLeft: number, followed?: ChapterRecord | null) {
+  return (each: ChapterRecord, at: number, { length: count }: ChapterRecord[]): RelatedChapter => {
     const told = summarize(each)
-    const isSummedUp = told.summary && !told.isPlan
     const length = roomOnLine(told.summary ? PREVIEW_LENGTH : UNTOLD_PREVIEW)
-    const isPlanned = told.summary || writtenText(itemOf(each)?.summary ?? '')
-    const even = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
+    const isPlanned = told.summary || writtenText(bookOf(book).itemOf(each)?.summary ?? '')
+    const even = Math.max(length, told.summary && !told.isPlan ? 0 : LEAST_PREVIEW, isPlanned ? 0 : roomLeft)
     // Where texts without a plot are cut, the farthest loses most.
     const lack = told.summary ? 0 : 1 - even / UNTOLD_PREVIEW
     const room = Math.floor(even * (1 - lack + (lack * 2 * (at + 1)) / (count + 1)))
-    const isFollowed = isDraft && each === previous && textOf(each).length > 0
-    const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
-    return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
+    const text = collapseWhitespace(textOf(each).slice(0, each === followed ? -ENDING_LENGTH : undefined))
+    return { ...told, preview: chapterWithin(text, room) + (each === followed ? '（结尾原文另列）' : '') }
   }
-  // One that was only created says nothing, and the chapter goes on from the one before it.
-  const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || summarize(each).summary)
+}
+
+/** What nobody has written between two chapters: the eighth, written before the fourth, tells what has happened by then. */
+function missingBetween(book: Book, { story, numbers }: Around, ...ends: ChapterRecord[]): ChapterEnding['missing'] {
+  const { itemOf, chapterOf } = bookOf(book)
+  const [from = 0, to = 0] = ends.map((end) => story.findIndex(({ id }) => id === end.id))
+  const [first = 0, last = 0] = [numbers[from], numbers[to]]
+  const held = numbers.flatMap((number, at) => (number > first && number < last ? at : []))
+  const plots = ends.map((end) => itemOf(end))
+  const [start = 0, end = 0] = plots.map((item) => (item && !plannedRange(item) ? book.outlineItems.indexOf(item) : -1))
+  const between = book.outlineItems.slice(start + 1, end)
+  // What was deleted with its plot or joined with another one isn't missing. A blank one is, and what is left of 第71-80章.
+  const isWhole = start >= 0 && end > start && between.every(({ id, status }) => status === 'done' && !chapterOf(id))
+  const isMissing = held.length > 0 ? held.every((at) => at > from && at < to) : !isWhole
+  return first > 0 && last > first + 1 && isMissing ? { first: first + 1, last: last - 1 } : undefined
+}
+
+/** A draft is told the ending that it goes on from in a place of its own, and not in that chapter's preview. */
+export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
+  const around = chaptersAround(book, chapter)
+  const { opener, summarized, related, behind } = around
+  const { item, previousParts, split } = partOfPlot(book, chapter, around)
+  const read = [opener, ...summarized, ...previousParts, ...related, ...behind].flatMap((each) => each?.id ?? [])
+  const reading = readingOf(book, chapter, around, await readTexts([...new Set(read)]))
+  const { textOf, summarize, tellsPlot, tells, outlineItems } = reading
   const told = related.filter(tells)
-  function outlineOf(each: ChapterRecord): ChapterSummary {
-    const told = summarize(each)
-    const preview = told.summary ? '' : chapterWithin(textOf(each), roomOnLine(LEAST_PREVIEW))
-    return preview ? { ...told, preview: collapseWhitespace(preview) } : told
-  }
-  const plots = new Map(summarized.filter(tellsPlot).map((each) => [outlineOf(each), each.id]))
-  const summaries = nearestWithin([...plots.keys()], plots.size, roomOnLine(SUMMARIES_ROOM))
-  const outlineItems = withOutcomes(planAround(chapter, presentPlan()), outcomeOf)
+  const previous = [...summarized, ...told].findLast((each) => around.isOfLine(each) && tells(each)) ?? null
+  const next = behind.find(tellsPlot)
+  const briefs = new Map(summarized.filter(tellsPlot).map((each) => [briefOf(each, reading), each.id]))
+  const summaries = nearestWithin([...briefs.keys()], briefs.size, roomOnLine(SUMMARIES_ROOM))
   // Four texts give up more than the plots take, so that the fullest request doesn't grow.
   const roomLeft = UNTOLD_PREVIEW - JSON.stringify([summaries, outlineItems]).length / 3
-  const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
-  const isOneCount = volumesCountOn(story)
-  const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
-  // What nobody has written between two of them. Somebody may write the eighth before the fourth, which tells what has happened
-  // by then. What was deleted with its plot, or joined with another one, is not missing. What stands there blank is, and what is
-  // left of 第71-80章.
-  function missingBetween(...ends: [ChapterRecord, ChapterRecord]): ChapterEnding['missing'] {
-    const [from = 0, to = 0] = ends.map((end) => story.findIndex(({ id }) => id === end.id))
-    const [first = 0, last = 0] = [numbers[from], numbers[to]]
-    const held = numbers.flatMap((number, at) => (number > first && number < last ? at : []))
-    const isPlotOf = (end: ChapterRecord) => (item: OutlineItem) => item === itemOf(end) && !plannedRange(item)
-    const [start = 0, end = 0] = ends.map((each) => book.outlineItems.findIndex(isPlotOf(each)))
-    const isJoined = ({ id, status }: OutlineItem) => status === 'done' && tellersOf(id).length === 0
-    const isWhole = start >= 0 && end > start && book.outlineItems.slice(start + 1, end).every(isJoined)
-    const isMissing = held.length > 0 ? held.every((at) => at > from && at < to) : !isWhole
-    return first > 0 && last > first + 1 && isMissing ? { first: first + 1, last: last - 1 } : undefined
-  }
-  // Of an item such as 第71-80章 the others may not be there yet.
-  const { first = 1, last = 0 } = (currentOutlineItem && plannedRange(currentOutlineItem)) ?? {}
-  const planned = Array.from({ length: last - first + 1 }, (_, at) => first + at)
-  const unwritten = planned.filter((number) => !numbers.includes(number))
-  const split: OutlineChapterSplit = {
-    currentPart: partIndex + 1 + unwritten.filter((number) => number < (numbers[position] ?? 0)).length,
-    totalParts: parts.length + unwritten.length,
-    previousParts: previousParts.map(preview),
-  }
-
+  const preview = createPreview(book, reading, roomLeft, isDraft && previous && textOf(previous) ? previous : null)
   const volume = book.outlineVolumes.find(({ id }) => id === chapter.volumeId)
   const isEarlyEnd = next && isClosingUnit(next.title) && findNextItem(chapter.volumeId, book)
-
+  // Where more has to be written before it, the chapter would be told who the murderer is.
+  const isNear = next && textOf(next) && !isEarlyEnd && !missingBetween(book, around, chapter, next)
   return {
     // The story's state counts what was kept of a deleted chapter, too.
     chapterIndex: book.chapters.findIndex(({ id }) => id === chapter.id) + 1,
     // Whoever writes it anew goes by the plan, not by the text that it replaces.
-    chapter: { ...chapter, summary: plotOf(chapter) },
+    chapter: { ...chapter, summary: bookOf(book).plotOf(chapter) },
     chapterVolume: volume && toldVolume(volume, book),
-    currentOutlineItem,
-    outlineItems,
-    outlineChapterSplit: partIndex >= 0 && split.totalParts > 1 ? split : null,
+    ...{ currentOutlineItem: item, outlineItems },
+    outlineChapterSplit: split && { ...split, previousParts: previousParts.map(preview) },
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: summaries.map((each) => ({ ...each, id: plots.get(each) })),
+    earlierChapterSummaries: summaries.map((each) => ({ ...each, id: briefs.get(each) })),
     novelOpenerSummary: opener ? { ...summarize(opener), id: opener.id } : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
-    recentEndingsTrail: told
-      .filter((each) => each !== previous)
-      .map((each) => ({ chapterTitle: each.title, endingLine: lastLine(textOf(each)) }))
-      .filter(({ endingLine }) => endingLine),
-    previous: previous
-      ? {
-          ...summarize(previous),
-          endingText: textOf(previous).slice(-ENDING_LENGTH),
-          missing: missingBetween(previous, chapter),
-        }
-      : null,
+    recentEndingsTrail: told.flatMap((each) => {
+      const endingLine = textOf(each).replace(/^.*\n/s, '').slice(-ENDING_LINE_LENGTH)
+      return endingLine && each !== previous ? { chapterTitle: each.title, endingLine } : []
+    }),
+    previous: previous && {
+      ...summarize(previous),
+      endingText: textOf(previous).slice(-ENDING_LENGTH),
+      missing: missingBetween(book, around, previous, chapter),
+    },
     next: next ? summarize(next) : null,
-    // Where more has to be written before it, the chapter would be told who the murderer is.
-    textBehind:
-      next && textOf(next) && !isEarlyEnd && !missingBetween(chapter, next)
-        ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) }
-        : null,
-    lastUntoldId: (related.findLast((each) => textOf(each) && !summarize(each).summary) ?? distant.at(-1))?.id,
+    textBehind: isNear ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) } : null,
+    lastUntoldId: (related.findLast((each) => textOf(each) && !summarize(each).summary) ?? summarized.at(-1))?.id,
   }
 }

@@ -35,6 +35,18 @@ it('tells the AI of chapters that were written without a plan, in their place', 
   expect(context.currentVolumeOutlineItems?.[1]).toMatchObject({ title: '第八章', summary: '船开了。', status: 'done' })
 })
 
+it.each([
+  ['第20章 第21章', '第18章 第19章 第20章 第21章'],
+  ['第1章 第2章 第20章', '第1章 第2章 第18章 第19章 第20章'],
+  ['归航', '第18章 第19章 归航'],
+])('goes on behind the last plot of a volume of which no chapter was planned: %s', async (planned, told) => {
+  const outlineItems = planned.split(' ').map((title) => anOutlineItem({ id: title, title }))
+  const chapters = ['第18章', '第19章'].map((title) => aChapter({ id: title, title, content: '<p>灯灭了。</p>' }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }))
+  const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
+  expect(context.outlineTitles).toEqual(told.split(' '))
+})
+
 it('tells a volume that was written without any plan before the plan of the next one', async () => {
   const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
   const outlineItems = [anOutlineItem({ title: '归航', volumeId: 'v2' })]

@@ -21,7 +21,7 @@ import { asidesOf } from '@shared/episodes/asides'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { toldVolume } from '@shared/fusion/outline-volumes'
 import { inVolumeOrder } from '@shared/outline/items'
-import { insertIntoStory } from '@shared/outline/next-number'
+import { hasLowerNumber, insertIntoStory } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
@@ -144,7 +144,9 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
   const plan: Plot[] = await readToldPlan(store)
   const byId = new Map([...plan, ...written].map((plot) => [plot.id, plot]))
   const inBook = store.chapters.flatMap(({ id, outlineItemId }) => byId.get(outlineItemId) ?? byId.get(id) ?? [])
-  const plots = inVolumeOrder(placeAsInFile(plan, inBook), store.outlineVolumes)
+  // Where no chapter of a volume was planned, its plan goes on from them. Lower numbers may have been written elsewhere.
+  const behind = plan.filter(({ title }) => !written.every((plot) => hasLowerNumber(title, plot.title)))
+  const plots = inVolumeOrder(placeAsInFile(plan, [...inBook, ...behind]), store.outlineVolumes)
   const own = plots.filter(({ volumeId }) => volumeId === volume.id)
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
