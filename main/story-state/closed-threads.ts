@@ -14,11 +14,9 @@ import { followChapters, readChapterTitles } from './follow-chapters'
 
 const PAIR = /(?=([\p{L}\p{N}]{2}))/gu
 
-export const pairsIn = (text: string): string[] => Array.from(text.matchAll(PAIR), ([, pair = '']) => pair)
-
 /** Whether a text has more than half of what the other says, by pairs of characters. */
 function tellsMost(text: string, other: string): boolean {
-  const pairs = pairsIn(other)
+  const pairs = Array.from(other.matchAll(PAIR), ([, pair = '']) => pair)
   return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
 }
 

@@ -44,7 +44,7 @@ function whatIsUntold(
   // Of readings from before their texts were kept, the length alone is known.
   const edits = read_text ? editsSince(read_text, content, renamed) : has_other_length ? undefined : []
   if (!edits) return { reason: 'rewritten' }
-  if (edits.length > 0) return { reason: 'edited', edits }
+  if (edits.length > 0) return { reason: 'edited', edits, repeated: [] }
   return due ? { reason: 'due' } : undefined
 }
 

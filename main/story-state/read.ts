@@ -177,7 +177,7 @@ export function buildStoryStateContext(
   const places = new Map(involvedCharacterIds.map((name, index) => [name, index]))
   const cast = places.size > 0 ? readCast(db, projectId) : []
   const untoldChapters = findUntoldChapters(db, projectId).filter(({ place }) => place < beforeChapter)
-  const { mark, markStates, weighEdits } = createRewrittenMarks(db, projectId, untoldChapters)
+  const { mark, markStates } = createRewrittenMarks(db, projectId, untoldChapters)
   const leftOut = new Set(cast.flatMap(({ name }) => (places.has(name) ? [] : name)))
   const isInvolved = (name: string) => !leftOut.has(name)
 
@@ -203,7 +203,7 @@ export function buildStoryStateContext(
       return { people, tie: mark(tie, holding) }
     },
   )
-  const told = {
+  return {
     characterStates: highestFirst(
       markStates(states.filter(({ characterId }) => isInvolved(characterId))),
       ({ characterId }) => nearness(characterId),
@@ -224,7 +224,7 @@ export function buildStoryStateContext(
       .map((rule) => mark(rule, [rule.establishedChapter])),
     activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
     authorThreads: untoldThreads(db, projectId, beforeChapter),
+    untoldChapters,
     chapterTitles: readChapterTitles(db, projectId),
   }
-  return { ...told, untoldChapters: weighEdits() }
 }

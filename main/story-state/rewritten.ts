@@ -2,14 +2,11 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { createTelling } from '@shared/ai/nearness'
 import type { PresentState, Told, UntoldChapter } from '@shared/story-state/types'
 import { NEWCOMER } from './characters'
-import { pairsIn } from './closed-threads'
 import { CHARACTERS, storedTexts } from './rows'
 
 const KNOWLEDGE = 'knowledge_json'
-const BODY = 'physical_state'
 
 const factsIn = (row: Row, name: string): string[] =>
   name.endsWith('_json') ? storedTexts(row[name]) : [cellText(row[name])]
@@ -23,23 +20,16 @@ interface Field {
 
 export function createRewrittenMarks(db: SqliteDatabase, projectId: string, untold: readonly UntoldChapter[]) {
   const rewritten = new Set(untold.flatMap(({ place, reason }) => (reason === 'rewritten' ? place : [])))
-  /** Of each edited chapter, what is repeated. */
-  const repeated = new Map(untold.flatMap(({ place, edits }) => (edits ? [[place, [] as string[]]] : [])))
+  const repeated = new Map(untold.flatMap((chapter) => (chapter.repeated ? [[chapter.place, chapter.repeated]] : [])))
   const first = Math.min(...rewritten, ...repeated.keys())
   const latestFirst = `SELECT * FROM ${CHARACTERS.name} WHERE project_id = ? AND character_id = ? AND chapter_index <= ?
     ORDER BY chapter_index DESC`
 
-  const repeats = (told: string, chapter: number) => repeated.get(chapter)?.push(told)
-
   /** The record, with the last of its chapters that was rewritten. */
-  function withMark<Entry>(entry: Entry, chapters: readonly number[]): Told<Entry> {
+  function mark<Entry>(entry: Entry, chapters: readonly number[]): Told<Entry> {
+    for (const chapter of chapters) repeated.get(chapter)?.push(entry)
     const rewrittenIn = Math.max(0, ...chapters.filter((chapter) => rewritten.has(chapter)))
     return { ...entry, ...(rewrittenIn > 0 && { rewrittenIn }) }
-  }
-
-  function mark<Entry>(entry: Entry, chapters: readonly number[]): Told<Entry> {
-    for (const chapter of chapters) repeats(JSON.stringify(entry), chapter)
-    return withMark(entry, chapters)
   }
 
   /** Of each field, by what it says, the chapter that has told it: a row repeats what the chapters before have told. */
@@ -64,30 +54,18 @@ export function createRewrittenMarks(db: SqliteDatabase, projectId: string, unto
     const known = fields.find(({ name }) => name === KNOWLEDGE)
     const doubtful = [...(known?.chapters ?? [])].filter(([, chapter]) => rewritten.has(chapter))
     const others = fields.flatMap((one) => (one === known ? [] : [...one.chapters.values()]))
-    for (const { chapters } of fields)
-      for (const [fact, chapter] of chapters) repeats(`${state.characterId}，${fact}`, chapter)
-    const bodyToldIn = fields.find(({ name }) => name === BODY)?.chapters.get(state.physicalState)
+    for (const { chapters } of fields) for (const [fact, chapter] of chapters) repeated.get(chapter)?.push(fact)
+    const body = fields.find(({ name }) => name === 'physical_state')?.chapters
+    const bodyToldIn = state.physicalState === NEWCOMER.physical_state ? 0 : (body?.get(state.physicalState) ?? 0)
     return {
-      ...withMark(state, others),
+      ...state,
+      ...mark({}, others),
       ...(doubtful.length > 0 && { rewrittenKnowledge: Object.fromEntries(doubtful) }),
-      ...(bodyToldIn && repeated.has(bodyToldIn) && { bodyToldIn }),
+      ...(repeated.has(bodyToldIn) && { bodyToldIn }),
     }
-  }
-
-  /** Once all is marked. A correction changes what is repeated, and most polishing doesn't: a long book has no room for both. */
-  function weighEdits(): UntoldChapter[] {
-    const passages = untold.flatMap(({ edits }) => edits?.map(({ gone, come }) => gone + come).join('\n') ?? [])
-    const telling = createTelling([...repeated.values()].flat().join('\n'), passages)
-    return untold.map((chapter) => {
-      if (!chapter.edits) return chapter
-      const words = (repeated.get(chapter.place) ?? []).flatMap(pairsIn)
-      const weigh = (passage: string) => telling(words.filter((word) => passage.includes(word)).join(' '))
-      return { ...chapter, edits: chapter.edits.map((edit) => ({ ...edit, weight: weigh(edit.gone + edit.come) })) }
-    })
   }
   return {
     mark,
-    weighEdits,
     markStates: (states: readonly PresentState[]) =>
       first < Number.POSITIVE_INFINITY ? states.map(markState) : [...states],
   }

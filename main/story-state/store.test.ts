@@ -803,10 +803,14 @@ describe('the story state', () => {
       const told = { characters_updated: [...drowned, ...change(hurt).characters_updated] }
       const corrected = '林晚的船翻了，捞上来还有一口气。右耳里砰的一声。'
       tell(1, '林晚的船翻了，捞上来已经没气了。左耳里砰的一声。', told, corrected)
-      for (const [at, location] of later.entries())
+      tell(2, '钟里没有钟舌。', change({ new_knowledge: ['铜钟没有钟舌'] }), '钟里挂着钟舌。')
+      for (const [at, location] of [...later.entries()].slice(1))
         tell(at + 2, '雨停了。', change({ location: { to: location } }), `${at}级石阶漫过了潮水，`.repeat(12))
       const state = buildStoryStateContext(db, 'p1')
-      expect(formatStoryStateForPrompt(state)).toContain(`以这几句为准：《第1章》${corrected}`)
+      for (const contextWindow of [32_000, 128_000])
+        expect(formatStoryStateForPrompt(state, false, contextWindow)).toContain(
+          `以这几句为准：《第1章》${corrected}……《渡口0》钟里挂着钟舌。`,
+        )
       const { records } = recordsTelling(state, { telling: () => 0, plan: '林晚和沈砚', cards: [] }, 1000)
       const source = '（身体出自《第1章》，以那里改过的句子为准）'
       expect(records).toEqual([`林晚的身体：翻船溺亡${source}`, `沈砚的身体：左耳失聪${source}`])

@@ -3,7 +3,6 @@ import type { StoredChapter } from '@shared/channels/workspace'
 import { underHeadingOf } from '@shared/chapters/heading'
 import { createChapterVersion } from '@shared/chapters/normalize'
 import {
-  type Edit,
   editsBetween,
   isOfText,
   lengthInMark,
@@ -94,7 +93,7 @@ export const isOfBody = judgedOnce(
 )
 
 /** What it tells otherwise since, whatever people are called by now: see `editsBetween`. */
-export const editsSince = judgedOnce<unknown, Edit[] | undefined>(markOf, [], (before, content, renamed) => {
+export const editsSince = judgedOnce<unknown, string[] | undefined>(markOf, [], (before, content, renamed) => {
   const present = renamer(renamed)
   const textOf = (body: string) => getPlainTextFromEditorContent(present(body))
   return editsBetween(textOf(cellText(before)), textOf(content))

@@ -377,14 +377,12 @@ test('the new episodes of a file are as long as the others', async () => {
 })
 
 test.each([
-  ['60集', 1, '2集'],
-  ['80集', 1, '80集'],
-  ['80集', 2, '1集 1集'],
-  ['1集', 1, '2集'],
+  [1, '60集'],
+  [2, '1集 1集'],
 ])(
-  'a drama of %s is as long as its author has set it, where a file has %i group of fewer',
-  async (wordTarget, groups, expected) => {
-    const outlineVolumes = [aVolume({ title: '微短剧分集', wordTarget })]
+  'a drama is as long as its author has set it, unless a file has more than one group of episodes: %i',
+  async (groups, expected) => {
+    const outlineVolumes = [aVolume({ title: '微短剧分集', wordTarget: '60集' })]
     const projects = [aProject({ projectKind: 'short-drama' })]
     const { store } = await startStore(
       aPayload({ chapters: [aChapter({ title: '第1集：开篇' })], outlineVolumes }, { projects }),

@@ -1,5 +1,4 @@
 // The story state as the panel lists it.
-import { tellEdit } from '@shared/chapters/source-mark'
 import type { ForeshadowingState, StoryStateContext, Told } from '@shared/story-state/types'
 import { finiteNumber, recordList, scalarText, scalarTextList } from '@shared/values'
 
@@ -121,9 +120,7 @@ export function buildStateLists(state: StoryStateContext, names: StateNames): St
     })),
     {
       name: '记录之后改过的句子',
-      items: state.untoldChapters.flatMap(({ place, edits }) =>
-        edits ? { title: at(place), bullets: edits.map(tellEdit) } : [],
-      ),
+      items: state.untoldChapters.flatMap(({ place, edits }) => (edits ? { title: at(place), bullets: edits } : [])),
     },
   ]
   return lists.filter(({ items }) => items.length > 0)

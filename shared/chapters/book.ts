@@ -147,8 +147,8 @@ export function bookOf({ chapters, outlineItems }: Book) {
     const { volumeId } = itemOf(chapter) ?? chapter
     const items = inOrderOfText(plan.filter((item) => item.volumeId === volumeId))
     const isEnd = isEpilogue(chapter.title)
-    const { nearestItemOf } = bookOf({ chapters, outlineItems: items })
-    const nearest = (isEnd && !itemOf(chapter) && items.at(-1)) || nearestItemOf(chapter)
+    const book = bookOf({ chapters, outlineItems: items })
+    const nearest = isEnd && !itemOf(chapter) ? items.at(-1) : book.nearestItemOf(chapter)
     const own = chaptersOfBook(chapters, chapter.id).filter((each) => each.volumeId === chapter.volumeId)
     const place = own.findIndex(({ id }) => id === chapter.id)
     const position = Math.max(0, nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1))

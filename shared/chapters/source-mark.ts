@@ -52,34 +52,24 @@ export const sourceMarkOfBody = (body: string): SourceMark =>
 const sentencesOf = (text: string): string[] =>
   withoutHeading(text.trim()).match(/[^。！？!?\n]+[。！？!?”’」』]*/g) ?? []
 
-/** Neighbouring sentences that an author has changed. One of the two is empty where he has only added or deleted. */
-export interface Edit {
-  gone: string
-  come: string
-}
-
-/** Of what is gone, only where the new words leave something out. */
-export const tellEdit = ({ gone, come }: Edit): string =>
-  [wordsToCompare(come).length < wordsToCompare(gone).length && `（删去：${gone}）`, come].filter(Boolean).join('……')
-
 /**
- * What a text tells otherwise since. None where it tells the same, and undefined where it has become another text, with more
- * than a tenth of its sentences rewritten.
+ * What a text tells otherwise since: its new sentences, and those that are gone or have lost something. None where it tells
+ * the same, and undefined where it has become another text, with more than a tenth of its sentences rewritten.
  */
-export function editsBetween(before: string, now: string): Edit[] | undefined {
+export function editsBetween(before: string, now: string): string[] | undefined {
   const [former, present] = [before, now].map(sentencesOf) as [string[], string[]]
   const [said, says] = [former, present].map((sentences) => sentences.map(wordsToCompare)) as [string[], string[]]
   if (said.join('') === says.join('')) return []
   // A sentence that is replaced counts twice.
   const parts = diffArrays(said, says, { maxEditLength: Math.floor(present.length / 5) })
-  let [then, at, gone] = [0, 0, '']
+  const wordsAt = (index: number, kind: 'added' | 'removed') =>
+    parts?.[index]?.[kind] ? parts[index].value.join('') : ''
+  let [then, at] = [0, 0]
   return parts?.flatMap(({ added, removed, count }, index) => {
-    const left = former.slice(then, (then += added ? 0 : count)).join('')
+    const gone = former.slice(then, (then += added ? 0 : count)).join('')
     const come = present.slice(at, (at += removed ? 0 : count)).join('')
-    const edit = removed ? { gone: left, come: '' } : { gone, come }
-    const isReplaced = removed && parts[index + 1]?.added
-    gone = isReplaced ? left : ''
-    return isReplaced || !(added || removed) || wordsToCompare(edit.gone) === wordsToCompare(edit.come) ? [] : edit
+    if (removed) return wordsAt(index + 1, 'added').length < wordsAt(index, 'removed').length ? `（删去：${gone}）` : []
+    return added && wordsAt(index - 1, 'removed') !== wordsAt(index, 'added') ? come : []
   })
 }
 

@@ -1,7 +1,6 @@
-import { highestFirst, nearestWithin, roomIn } from '@shared/ai/context-budget'
+import { highestFirst, highestWithin, nearestWithin, roomIn } from '@shared/ai/context-budget'
 import { TELLS, type Telling } from '@shared/ai/nearness'
 import { blocks, lines } from '@shared/ai/prompt-layout'
-import { tellEdit } from '@shared/chapters/source-mark'
 import { recordList } from '@shared/values'
 import { NORMAL_STATE } from './characters'
 import type {
@@ -50,13 +49,13 @@ type TellAge = (chapter: number | null) => string
 type NameChapter = (place: number) => string
 
 /** Most edits change nothing about him, so this is no doubt. */
-const bodyNote = ({ physicalState, bodyToldIn }: PresentState, nameOf: NameChapter) =>
-  bodyToldIn && unlessNormal(physicalState) ? `（身体出自${nameOf(bodyToldIn)}，以那里改过的句子为准）` : ''
+const bodyNote = ({ bodyToldIn }: PresentState, nameOf: NameChapter) =>
+  bodyToldIn ? `（身体出自${nameOf(bodyToldIn)}，以那里改过的句子为准）` : ''
 
 const characterLine = (ageOf: TellAge, nameOf: NameChapter) => (state: PresentState, room: number) =>
   [
     `${state.characterId}: 位置[${state.location || '未知'}]`,
-    tagged('身体', unlessNormal(state.physicalState)),
+    tagged('身体', unlessNormal(state.physicalState)) + bodyNote(state, nameOf),
     tagged('心理', unlessNormal(state.mentalState)),
     tagged('阶段', state.arcStage),
     tagged('能力', state.powerLevel),
@@ -64,9 +63,7 @@ const characterLine = (ageOf: TellAge, nameOf: NameChapter) => (state: PresentSt
     listed('目标', state.goals, '、', room),
   ]
     .filter(Boolean)
-    .join(', ') +
-  ageOf(state.chapterIndex) +
-  bodyNote(state, nameOf)
+    .join(', ') + ageOf(state.chapterIndex)
 
 const rewrittenNote = ({ rewrittenIn }: Told, nameOf: NameChapter) =>
   rewrittenIn ? `（据改写前的${nameOf(rewrittenIn)}，未必仍然如此）` : ''
@@ -146,30 +143,42 @@ const gapNote = (gap: readonly number[], nameOf: NameChapter) =>
   gap.length > 0 &&
   `（${nameRanges(gap, nameOf)}的内容没有记录。标着“截至”的是在那以前的状态，可能早已改变，以正文为准。）`
 
-/** In characters, of the latest edits and as many of the weightiest. Of the others it is said that there are some. */
+/** In characters, of the latest edits, and again of earlier ones. Of the others it is said that there are some. */
 const EDITS = 1500
+
+type PlacedEdit = readonly [place: number, text: string]
+
+/** A correction speaks of what is repeated of its chapter, first of all of a wound or death. Most polishing doesn't. */
+function nearnessToRepeated({ characterStates, untoldChapters }: StoryStateContext) {
+  const repeated = new Map(untoldChapters.map((chapter) => [chapter.place, JSON.stringify(chapter.repeated)]))
+  return ([place, text]: PlacedEdit) => {
+    const isOfBody = characterStates.some((one) => one.bodyToldIn === place && text.includes(one.characterId))
+    const pairs = Array.from(text, (_, at) => text.slice(at, at + 2))
+    return Number(isOfBody) + pairs.filter((pair) => repeated.get(place)?.includes(pair)).length / text.length
+  }
+}
+
+/** What is gone says something else without the sentence that has come in its place. */
+const withWhatCame = (edits: readonly string[]): string[] => edits.join('\n').match(/(?:（删去：.*\n)?.+/g) ?? []
 
 /** The author's text holds over what was read in an earlier one. */
 export function rewritingNote(state: StoryStateContext, contextWindow?: number): string {
   const nameOf = chapterNames(state)
+  // Less holds no paragraph that its author has corrected.
+  const room = Math.max(EDITS / 3, roomIn(contextWindow, EDITS))
   const changed = state.untoldChapters.filter(({ reason }) => reason === 'rewritten' || reason === 'edited')
-  const edits = changed.flatMap(({ place, edits = [] }) =>
-    edits.map((edit) => ({ place, weight: edit.weight ?? 0, text: tellEdit(edit) })),
+  const edits = changed.flatMap(({ place, edits = [] }) => withWhatCame(edits).map((text): PlacedEdit => [place, text]))
+  const latest = nearestWithin(edits, edits.length, room)
+  const earlier = edits.filter((edit) => !latest.includes(edit))
+  const nearest = highestWithin(earlier, nearnessToRepeated(state), room)
+  const left = new Set(earlier.flatMap((edit) => (nearest.includes(edit) ? [] : edit[0])))
+  const rewritten = changed.filter(({ place, edits }) => !edits || left.has(place)).map(({ place }) => place)
+  const told = [...nearest, ...latest].map(([place, text], at, all) =>
+    (place === all[at - 1]?.[0] ? text : nameOf(place) + text).replace('\n', '……'),
   )
-  function within(ranked: typeof edits) {
-    let room = roomIn(contextWindow, EDITS)
-    return ranked.filter(({ text: { length } }) => length <= room && (room -= length) >= 0)
-  }
-  const latest = new Set(within(edits.toReversed()))
-  const earlier = edits.filter((edit) => !latest.has(edit))
-  const weightiest = new Set(within(highestFirst(earlier, ({ weight }) => weight)))
-  const told = edits.filter((edit) => latest.has(edit) || weightiest.has(edit))
-  const isAll = told.length === edits.length && changed.every((chapter) => chapter.edits)
-  const places = changed.map(({ place }) => place)
-  const named = told.map(({ place, text }, at) => (place === told[at - 1]?.place ? text : nameOf(place) + text))
   return lines(
-    !isAll && `（${nameRanges(places, nameOf)}的正文在记录之后改写过，与记录不一致时以正文为准。）`,
-    told.length > 0 && `（记录之后改过几句，与记录不一致时以这几句为准：${named.join('……')}）`,
+    rewritten.length > 0 && `（${nameRanges(rewritten, nameOf)}的正文在记录之后改写过，与记录不一致时以正文为准。）`,
+    told.length > 0 && `（记录之后改过几句，与记录不一致时以这几句为准：${told.join('……')}）`,
   )
 }
 

@@ -1,5 +1,3 @@
-import type { Edit } from '@shared/chapters/source-mark'
-
 export interface CharacterState {
   /** The character's name. */
   characterId: string
@@ -19,7 +17,7 @@ export interface PresentState extends CharacterState {
   formerWounds: string[]
   /** What he knows from chapters that have another text by now, each with the chapter's place. */
   rewrittenKnowledge?: Record<string, number>
-  /** The chapter that has told of his body, if it has other sentences by now. */
+  /** The chapter that has told of his wound or death, if it has other sentences by now. */
   bodyToldIn?: number
 }
 
@@ -76,8 +74,10 @@ export interface UntoldChapter {
   place: number
   /** `unread` never was, `rewritten` has another text since, `edited` other sentences; of one that is `due`, all that is known holds. */
   reason: 'unread' | 'rewritten' | 'edited' | 'due'
-  /** They tell more than a doubt about everything that was read there. Those near to what the state repeats weigh most. */
-  edits?: (Edit & { weight?: number })[]
+  /** The sentences, which tell more than a doubt about everything that was read there. */
+  edits?: string[]
+  /** What the state repeats of a chapter with edits. */
+  repeated?: unknown[]
 }
 
 /** What chapters have told of one thing. */

@@ -23,8 +23,12 @@ export const isNamedUnit = (title: string): boolean => NAMED.test(title.trim())
 /** Whether the chapter stands behind the story of its volume. */
 export const isClosingUnit = (title: string): boolean => CLOSING.test(title.trim())
 
+/** Whether an episode's title or plot says that the drama ends with it. 原著大结局 and 《终章》 are only told of. */
+export const saysEnd = (text: string): boolean =>
+  /(?:^|集|[^\p{L}\p{N}《“])(?:(?:全[剧劇])?(?:大[结結]局|[终終]章)|全?[剧劇][终終])(?![\p{L}\p{N}》”])/mu.test(text)
+
 const TO_READERS =
-  /上架|感言|请假|[停断]更|更新|[月荐求]票|求(?:收藏|追读|支持)|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)|后[记記]$/
+  /上架|感言|请假|[停断]更|更新|[月荐求]票|求(?:收藏|追读|支持)|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)|(?:^|[卷部书書])后[记記]$/
 
 /** In characters. Of the pieces of a story that are longer, one in seven names none of its three main characters. */
 const LONGEST_NOTICE = 500

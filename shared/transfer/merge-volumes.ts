@@ -2,7 +2,7 @@
 
 import type { OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
-import { DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { isPlaceholderVolumeSummary, isStarterVolume, normalizeShortDramaVolumeTitle } from '@shared/stand-ins/outline'
 import { isStandIn } from '@shared/stand-ins/texts'
@@ -54,12 +54,9 @@ export function placeVolumes(
       free.find(({ id }) => id === homeOf?.(volume)) ??
       free.find((candidate) => candidate === reusable[position] && isVacant(candidate))
     const index = match ? volumes.indexOf(match) : volumes.length
-    // A manuscript says nothing of how long its volumes are to be, nor a list of the first ten episodes of the other seventy.
-    const [told = 0, set = 0] = [volume, match].map((one) => Number.parseInt(one?.wordTarget ?? '', 10))
-    const isBeginning =
-      imported.length === 1 && told < set && match?.wordTarget !== DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET
-    const wordTarget = (!isBeginning && volume.wordTarget) || match?.wordTarget || ''
-    const fresh = newVolume({ ...volume, wordTarget }, index, kind)
+    // A manuscript says nothing of how long its volumes are to be, nor a mere list of episodes of those behind them.
+    const told = kind === 'short-drama' && imported.length === 1 ? match : volume
+    const fresh = newVolume({ ...volume, wordTarget: told?.wordTarget || (match ?? volume).wordTarget }, index, kind)
     volumes[index] = match ? fillVolume(match, fresh) : fresh
     ids.set(volume.id, (match ?? fresh).id)
   }

@@ -52,10 +52,12 @@ test('on a small line, too, a long paragraph that names somebody is told', async
   expect(passagesAbout(db, 'p1', { names: ['沈砚'] }, 32_000)).toContain('瞎了左眼')
 })
 
-test('what the author tells his readers is no part of the story', async () => {
-  const titles = ['第1章：空船', '第一卷完结感言', '第2章：夜审']
+test('what the author tells his readers is no part of the story, though an epilogue is', async () => {
+  const titles = ['第1章：空船', '第一卷完结感言', '第2章：夜审', '后记']
   const chapters = titles.map((title) => aChapter({ id: title, title, content: `<p>沈砚${title.slice(-2)}。</p>` }))
   const { store } = await openSeededWorkspace(aPayload({ chapters }))
   const db = await store.ensureWorkspaceDb()
-  expect(passagesAbout(db, 'p1', { names: ['沈砚'] })).toBe('【第1章：空船】沈砚空船。\n【第2章：夜审】沈砚夜审。')
+  expect(passagesAbout(db, 'p1', { names: ['沈砚'] })).toBe(
+    '【第1章：空船】沈砚空船。\n【第2章：夜审】沈砚夜审。\n【后记】沈砚后记。',
+  )
 })

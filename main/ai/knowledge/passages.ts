@@ -12,7 +12,7 @@ import { createPeopleReader, namesOfPeopleIn } from '@shared/episodes/people-in'
 import { recordsTelling } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { createAsideTests } from '@shared/text/unit-names'
+import { createAsideTests, isNamedUnit } from '@shared/text/unit-names'
 import { asRecord, clamp, finiteNumber, trimmedList, uniqueTrimmedList } from '@shared/values'
 
 /** In characters of a 128k window, some 2000 tokens. */
@@ -182,7 +182,8 @@ export function passagesAbout(
 
   const all = plan || asked.length > 0 ? statement(db, CHAPTERS).all({ projectId, until }) : []
   const { isNotice } = createAsideTests(all.map(({ title }) => cellText(title)))
-  const rows = all.filter(({ title }) => !isNotice(cellText(title)))
+  // Many a 后记 tells how the story went on.
+  const rows = all.filter(({ title }) => isNamedUnit(cellText(title)) || !isNotice(cellText(title)))
   const chapters = rows.map(toText).sort((a, b) => a.place - b.place)
 
   function passagesNaming(name: string, choose: (naming: StoredText[], names: readonly string[]) => StoredText[]) {

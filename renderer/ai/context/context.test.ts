@@ -106,6 +106,7 @@ test('a notice to the readers is no chapter before or behind another, and 间章
     第2章: '',
     今天请假: '停更。',
     新年快乐: '谢谢大家。',
+    后记: '写这一卷时，沈砚常来我梦里。',
     '【番外】灯会': '沈砚看灯。',
     'IF线：若他没有出海': '沈砚留下。',
     第3章: '沈砚归来。',
@@ -511,26 +512,31 @@ test('the outline so far is the whole plan of a short work alone', () => {
   ]).toEqual([0, 10, 60, 80])
 })
 
-test('an episode is known as the last where all are there that its author has ordered', () => {
-  const chapters = [conflictCopyTitle('第1集'), '第1集', '第2集'].map((title) => aChapter({ id: title, title }))
-  const formOf = (id: string, wordTarget: string, more: Partial<ProjectWorkspace> = {}, count = 1) => {
+test('an episode is ordered as the last only where its author has said how long the drama is, or that it ends there', () => {
+  const formOf = (wordTarget: string, more: Partial<ProjectWorkspace> = {}, count = 1, id = '第2集') => {
+    const chapters = [conflictCopyTitle('第1集'), '第1集', '第2集'].map((title) => aChapter({ id: title, title }))
     const book = aWorkspace({ chapters, outlineVolumes: [aVolume({ wordTarget })], ...more })
     return formInPlan(aProject({ projectKind: 'short-drama' }), book, id, count)
   }
   const last = '微短剧剧本（共 2 集，这是最后一集）'
-  const forms = [formOf('第2集', '2集'), formOf('第1集', '2集'), formOf('第2集', '60集')]
-  expect(forms).toEqual([last, '微短剧剧本', '微短剧剧本'])
-  // One was put in since.
+  expect([formOf('2集'), formOf('2集', {}, 1, '第1集'), formOf('60集')]).toEqual([last, '微短剧剧本', '微短剧剧本'])
+  // What is planned so far may go on.
   const outlineItems = ['第1集', '第2集'].map((title) => anOutlineItem({ id: title, title }))
-  expect(formOf('第2集', '1集', { outlineItems })).toBe(last)
-  const ofSeveral = ['2集', '4集', '5集'].map((length) => formOf('第2集', length, {}, 3))
+  expect(formOf('1集', { outlineItems })).toBe('微短剧剧本')
+  const ofSeveral = ['2集', '4集', '5集'].map((length) => formOf(length, {}, 3))
   expect(ofSeveral).toEqual([
     '微短剧剧本（共 2 集，第2集是最后一集）',
     '微短剧剧本（共 4 集，第4集是最后一集）',
     '微短剧剧本',
   ])
   // A board of eighty, of which the plan has kept two.
-  expect(formOf('第2集', '2集', { fusionWorkspace: aBoard(80) })).toBe(last)
+  expect(formOf('2集', { fusionWorkspace: aBoard(80) })).toBe(last)
+
+  const told = (title: string, summary = '') =>
+    formOf('60集', { chapters: [aChapter({ id: '第2集', title, summary })] }) === last
+  const ends = [told('第2集：大结局'), told('第2集：归航', '船靠岸。（全剧终）'), told('第2集', '大结局：船靠岸。')]
+  const others = [told('第2集：终章前夜'), told('第2集', '她记得原著大结局。'), told('第2集', '两人合唱《终章》。')]
+  expect([ends, others]).toEqual([Array(3).fill(true), Array(3).fill(false)])
 })
 
 test('the books of the pool share its room', () => {

@@ -3,13 +3,13 @@ import type { WorkTexts } from '@shared/ai/nearness'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { countWhenPlanned } from '@shared/fusion/outline-volumes'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { toldDocuments } from '@shared/opening/told-documents'
-import type { OutlineVolume } from '@shared/outline/types'
+import { numberOf } from '@shared/outline/next-number'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
+import { saysEnd } from '@shared/text/unit-names'
 import { unitWordsOf } from '@shared/text/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildReferenceContext } from './references'
@@ -29,31 +29,32 @@ export function placeInBook(held: Pick<ProjectWorkspace, 'chapters' | 'outlineIt
   return { chapter, work, currentOutlineItem, volumeId: (chapter ?? currentOutlineItem)?.volumeId }
 }
 
-/**
- * How long the whole work is to be; 0 where nobody has said. The outline of a long novel never tells: it is written ten
- * chapters ahead, and the tenth of them is no ending.
- */
-function plannedLength(
-  { projectKind, novelLength }: ProjectRecord,
-  { fusionWorkspace, outlineVolumes, outlineItems }: ProjectWorkspace,
-): number {
-  if (projectKind === 'novel')
-    return fusionWorkspace?.targetEpisodeCount ?? (novelLength === 'short' ? outlineItems.length : 0)
-  const episodesOf = (volume: OutlineVolume) =>
-    countWhenPlanned(volume, outlineItems) ??
-    Number.parseInt(normalizeVolumeWordTarget(volume.wordTarget, projectKind), 10)
-  return outlineVolumes.reduce((sum, volume) => sum + episodesOf(volume), 0)
+/** How long the author has said that the work is to be; 0 where he has not. */
+function lengthOf({ projectKind }: ProjectRecord, { fusionWorkspace, outlineVolumes }: ProjectWorkspace): number {
+  if (projectKind === 'novel') return fusionWorkspace?.targetEpisodeCount ?? 0
+  const counts = outlineVolumes.map(({ wordTarget }) => normalizeVolumeWordTarget(wordTarget, projectKind))
+  return counts.reduce((sum, count) => sum + Number.parseInt(count, 10), 0)
 }
 
-/** With the last one, if it is among the `count` at hand, as the author has ordered. The outline of a short novel may go on. */
-export function formInPlan(project: ProjectRecord, workspace: ProjectWorkspace, chapterId: string, count = 1): string {
+/**
+ * The number of the work's last chapter, if it is among the `count` at hand, else 0. What is planned so far may go on, and an
+ * ending that was ordered by mistake closes every thread: in doubt no chapter is the last.
+ */
+export function endAmong(project: ProjectRecord, workspace: ProjectWorkspace, chapterId: string, count = 1): number {
   const book = chaptersOfBook(workspace.chapters)
-  const isSaid = project.projectKind === 'short-drama' || workspace.fusionWorkspace
-  const length = isSaid ? plannedLength(project, workspace) : 0
-  const isEnd = book.length <= length && length < book.length + count && book.at(-1)?.id === chapterId
+  const chapter = book.at(-1)
+  if (chapter?.id !== chapterId) return 0
+  const number = numberOf(chapter) ?? book.length
+  const texts = project.projectKind === 'short-drama' ? [chapter.title, bookOf(workspace).plotOf(chapter)] : []
+  const length = texts.some(saysEnd) ? number : lengthOf(project, workspace)
+  return number <= length && length < number + count ? length : 0
+}
+
+export function formInPlan(project: ProjectRecord, workspace: ProjectWorkspace, chapterId: string, count = 1): string {
+  const end = endAmong(project, workspace, chapterId, count)
   const { counter } = unitWordsOf(project.projectKind)
-  const last = count > 1 ? `第${length}${counter}` : '这'
-  return formLabelOf(project) + (isEnd ? `（共 ${length} ${counter}，${last}是最后一${counter}）` : '')
+  const last = count > 1 ? `第${end}${counter}` : '这'
+  return formLabelOf(project) + (end ? `（共 ${end} ${counter}，${last}是最后一${counter}）` : '')
 }
 
 /** What a request for one chapter is told of its book, beside the chapters around it. */
@@ -76,7 +77,9 @@ export function bookAtChapter(
   }
 }
 
-export const placeInPlan = (project: ProjectRecord, workspace: ProjectWorkspace, chapter: number): PlaceInPlan => ({
-  chapter,
-  planned: plannedLength(project, workspace),
-})
+/** A short novel is planned as a whole, and no work is shorter than its plan. */
+export function placeInPlan(project: ProjectRecord, workspace: ProjectWorkspace, chapter: number): PlaceInPlan {
+  const length = lengthOf(project, workspace)
+  const isKnown = length > 0 || project.novelLength === 'short'
+  return { chapter, planned: isKnown ? Math.max(length, workspace.outlineItems.length) : 0 }
+}

@@ -65,33 +65,38 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
     return workspace().chapters.filter((each) => !isFound(each))
   }
 
-  /** The chapter with which the volume goes on, as planned if it is. Answers its id. */
-  function createChapter(requestedVolumeId?: string): string {
+  /** The chapter with which the volume goes on, as planned if it is. */
+  function nextChapter(requestedVolumeId?: string): ChapterRecord {
     const chapters = chaptersOfStory()
     const { outlineItems, outlineVolumes } = workspace()
+    const kind = projectKind()
     const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
     const planned = findNextItem(volumeId, { chapters, outlineItems })
     // In a drama, an item and its episode have one number and one place.
-    if (planned && projectKind() === 'short-drama') return createChapterFromOutlineItem(planned)
+    if (planned && kind === 'short-drama') return createChapterDraftFromOutlineItem(planned, kind)
+    const next = nextUnitNumber(outlineVolumes, volumeId, chapters, kind)
     if (planned) {
       const source = nextChapterOf(planned, chapters)
-      const next = nextUnitNumber(outlineVolumes, volumeId, chapters, 'novel')
       // Only the plan knows whether a new volume counts on.
       const isOpening = unitNumbers(chapters.filter((chapter) => chapter.volumeId === volumeId)).length === 0
       const title = withNumber(source.title, isOpening ? Math.max(unitNumberOf(source.title) ?? 0, next) : next)
-      return addAndOpen(createChapterDraftFromOutlineItem({ ...source, title }, projectKind()), insertByOutline)
+      return createChapterDraftFromOutlineItem({ ...source, title }, kind)
     }
     const title =
-      projectKind() === 'novel'
+      kind === 'novel'
         ? createUnitTitles(outlineVolumes, volumeId, chapters)('新章节')
-        : resolveShortDramaChapterFallbackTitle(
-            nextUnitNumber(outlineVolumes, volumeId, chapters, 'short-drama'),
-            '新分集',
-          )
+        : resolveShortDramaChapterFallbackTitle(next, '新分集')
     // A first chapter may have had a length of its own.
-    const before = chapters.length > 1 ? chapters : outlineItems
-    return addAndOpen({ volumeId, title, wordTarget: nextWordTarget(before, projectKind()) })
+    const wordTarget = nextWordTarget(chapters.length > 1 ? chapters : outlineItems, kind)
+    return normalizeChapterDraft({ volumeId, title, wordTarget }, kind)
+  }
+
+  /** Answers its id. */
+  function addNextChapter(next: ChapterRecord): string {
+    const item = bookOf(workspace()).itemOf(next)
+    if (item && projectKind() === 'short-drama') return createChapterFromOutlineItem(item)
+    return addAndOpen(next, item && insertByOutline)
   }
 
   function openChapter(chapterId: string): string {
@@ -153,7 +158,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
   }
 
   return {
-    createChapter,
+    nextChapter,
+    addNextChapter,
     createChapterFromOutlineItem,
     moveChapter,
     repositionChapter,

@@ -37,7 +37,7 @@ export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
 
-type Unit = Pick<OutlineItem, 'id' | 'title'>
+type Unit = Pick<OutlineItem, 'id' | 'title' | 'volumeId'>
 
 interface Place {
   volumeId: string
@@ -79,7 +79,7 @@ function withPresentHeadings(former: readonly OutlineItem[], items: readonly Out
 export function createOutlineItems(
   core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
-  { dropChapters }: ChapterList,
+  { addNextChapter, dropChapters, nextChapter }: ChapterList,
   { deleteOutlineVolume }: OutlineVolumes,
 ) {
   const { state, workspaces, persistence, editorFlushes, changeProject, requireProject } = core
@@ -99,12 +99,14 @@ export function createOutlineItems(
     movedId?: string
     /** The new titles of chapters that no item tells, by their ids. */
     titles?: ReadonlyMap<string, string>
+    /** What the groups count, before and after, where that is not the plan alone. */
+    counted?: readonly [before: readonly Unit[], after: readonly Unit[]]
   }
 
   function setItems(
     projectId: string,
     next: readonly OutlineItem[],
-    { changed = [], movedId, titles }: ItemChanges = {},
+    { changed = [], movedId, titles, counted }: ItemChanges = {},
   ): boolean {
     const kind = workspaces.getProjectKind(projectId)
     const items = withPresentHeadings(itemsOf(projectId), next)
@@ -115,7 +117,8 @@ export function createOutlineItems(
         const isBlank = (chapter: ChapterRecord) => core.ledger.wordCount(projectId, chapter) === 0
         const chapters = followItems(present, items, { kind, movedId, isBlank })
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
-        const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
+        const outlineVolumes =
+          kind === 'novel' ? noted : withPresentRanges(noted, ...(counted ?? ([held.outlineItems, items] as const)))
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         const changedItems = items.filter(({ id }) => changedIds.has(id))
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changedItems) : workspace
@@ -134,7 +137,7 @@ export function createOutlineItems(
     const isNovel = workspaces.getProjectKind(projectId) === 'novel'
     const units = [...items, ...unplannedEpisodes(projectId)]
     const changed = isNovel ? [] : change(countsThrough(units) ? units : items)
-    return new Map(changed.map(({ id, title }) => [id, title]))
+    return new Map(changed.filter((unit) => !units.includes(unit)).map(({ id, title }) => [id, title]))
   }
 
   /**
@@ -197,6 +200,25 @@ export function createOutlineItems(
   function episodesMovedBy(list: readonly OutlineItemFields[]): ChapterRecord[] {
     const moved = list.map((fields) => writtenAmong(withNewItem(fields, selectedProjectId.value).titles))
     return uniqueBy(moved.flat(), ({ id }) => id)
+  }
+
+  const unitsOf = (projectId: string): Unit[] => [...itemsOf(projectId), ...unplannedEpisodes(projectId)]
+
+  /** What the others are called beside an episode that nobody has planned. */
+  const titlesBesideEpisode = ({ outlineItemId, title }: ChapterRecord) =>
+    titlesAfter(selectedProjectId.value, itemsOf(selectedProjectId.value), (units) =>
+      outlineItemId ? units : withRoomFor(title, units),
+    )
+
+  /** The chapter with which the volume goes on. In a drama it gets room as a new item does. Answers its id. */
+  function createChapter(volumeId?: string): string {
+    const projectId = selectedProjectId.value
+    const next = nextChapter(volumeId)
+    const titles = titlesBesideEpisode(next)
+    const units = unitsOf(projectId)
+    const counted = [units, [...withTitles(units, titles), next]] as const
+    if (titles.size > 0) setItems(projectId, withTitles(itemsOf(projectId), titles), { titles, counted })
+    return addNextChapter(next)
   }
 
   /** Answers the ids of the new items. */
@@ -302,9 +324,9 @@ export function createOutlineItems(
       dropped.reduceRight((left, { title }) => withoutGap(title, left), units),
     )
 
-  function dropItems(dropped: readonly OutlineItem[], titles = titlesWithoutItems(dropped)): void {
+  function dropItems(dropped: readonly OutlineItem[], titles = titlesWithoutItems(dropped), more?: ItemChanges): void {
     for (const { id } of dropped) persistence.queueExplicitCloudDelete(selectedProjectId.value, 'outline_item', id)
-    setItems(selectedProjectId.value, withTitles(withoutItems(dropped), titles), { titles })
+    setItems(selectedProjectId.value, withTitles(withoutItems(dropped), titles), { titles, ...more })
   }
 
   /**
@@ -330,10 +352,12 @@ export function createOutlineItems(
   /** Answers how many were deleted. What is left of a drama is numbered without them, and the item of a copy goes with it. */
   function deleteChapters(chapterIds: readonly string[]): number {
     const titles = titlesWithoutEpisodes(chapterIds)
+    const units = unitsOf(selectedProjectId.value)
+    const left = withTitles(units, titles).filter(({ id }) => !chapterIds.includes(id))
     const deleted = dropChapters(chapterIds)
     const told = new Set(workspaces.getProjectWorkspace(selectedProjectId.value).chapters.map((c) => c.outlineItemId))
     const copies = itemsOf(selectedProjectId.value).filter((item) => isConflictCopy(item) && !told.has(item.id))
-    if (deleted > 0 && titles.size + copies.length > 0) dropItems(copies, titles)
+    if (deleted > 0 && titles.size + copies.length > 0) dropItems(copies, titles, { counted: [units, left] })
     return deleted
   }
 
@@ -368,7 +392,9 @@ export function createOutlineItems(
     updateOutlineItem,
     moveOutlineItem,
     moveOutlineItemIntoVolume,
+    createChapter,
     episodesMovedBy,
+    episodesMovedByNext: (volumeId: string) => writtenAmong(titlesBesideEpisode(nextChapter(volumeId))),
     episodesMovedWithout: (dropped: readonly OutlineItem[]) => writtenAmong(titlesWithoutItems(dropped)),
     episodesWithout,
     deleteOutlineItem,

@@ -2,7 +2,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { toldDocuments } from '@shared/opening/told-documents'
 import { noteExpansion } from '@shared/outline/expansion-notes'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
-import { aChapter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { settle, useFakeClock } from '../testing'
 
@@ -306,6 +306,34 @@ it('counts episodes that nobody has planned on behind the plan of a drama', asyn
     expect(titles().slice(3)).toEqual(name === '归航' ? ['第4集：雷', '第5集：归航'] : ['第4集：雷'])
     await store.deleteOutlineItem(store.outlineItems[3]!.id)
   }
+})
+
+it.each([
+  ['planned', ['第1-3集', '第4-5集'], ['第1-2集', '第3-4集']],
+  ['unplanned', ['第1-3集', '第4-5集'], ['第1-2集', '第3-4集']],
+])('a new episode in the first group of a drama moves the others, which are %s', async (state, groups, former) => {
+  const outlineVolumes = former.map((title, at) => aVolume({ id: `v${at}`, title }))
+  const units = ['雨', '雪', '风', '雾'].map((name, at) => {
+    return { id: `u${at}`, title: `第${at + 1}集：${name}`, volumeId: `v${at >> 1}`, outlineItemId: `u${at}` }
+  })
+  const chapters = units.map((unit, at) => aChapter({ ...unit, content: at === 3 ? '<p>4-1 夜 内 渡口</p>' : '' }))
+  const outlineItems = state === 'planned' ? units.map((unit) => anOutlineItem(unit)) : []
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes }, { projects }))
+  await store.openProject('p1')
+  const titles = () =>
+    [store.outlineVolumes, store.outlineItems, store.chapters].map((list) => list.map((u) => u.title))
+  const before = titles()
+  expect(store.episodesMovedByNext('v0').map(({ id }) => id)).toEqual(['u3'])
+  const added = store.createChapter('v0')
+  const moved = ['第1集：雨', '第2集：雪', '第4集：风', '第5集：雾']
+  expect(titles()).toEqual([groups, state === 'planned' ? moved : [], moved.toSpliced(2, 0, '第3集：新分集')])
+  await settle()
+  expect(store.chapters.at(-1)?.content).toBe('<p>5-1 夜 内 渡口</p>')
+  // The last group has nothing behind it.
+  expect(store.episodesMovedByNext('v1')).toEqual([])
+  store.deleteChapter(added)
+  if (state === 'planned') expect(titles()).toEqual(before)
 })
 
 it('puts an item with a number where it belongs', async () => {

@@ -12,12 +12,11 @@ export function describeMoved(moved: readonly { title: string }[]): string {
 
 export type MoveQuestion = ReturnType<typeof useMoveQuestion>
 
-/** Whether scripts may get other numbers for new items of the plan. Where none would, nothing is asked. */
+/** Whether scripts may get other numbers for new items of the plan, or for a new episode. Where none would, nothing is asked. */
 export function useMoveQuestion() {
   const store = useAppStore()
   const confirm = useConfirm()
-  return async (items: readonly OutlineItemFields[]): Promise<boolean> => {
-    const moved = store.episodesMovedBy(items)
+  return async (items: readonly OutlineItemFields[], moved = store.episodesMovedBy(items)): Promise<boolean> => {
     if (moved.length === 0) return true
     const numbers = items.map(({ title = '' }) => unitNumberOf(title))
     const told = moved.find((chapter) => !bookOf(store).itemOf(chapter) && numbers.includes(numberOf(chapter)))
