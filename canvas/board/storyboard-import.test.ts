@@ -352,6 +352,8 @@ test('a face that the author has chosen goes on only where the next segment show
   const urlsOf = ({ cards }: BoardContent) => cards[1]?.references.map(({ url }) => url)
   expect(urlsOf(bring(board, '林晚盯着他。', grey))).toEqual([blue.referenceUrl])
   expect(urlsOf(bring(board, '周屿转身。', zhou))).toEqual([zhou.referenceUrl])
+  // There are two of that name by now, of whom the author has chosen one.
+  expect(urlsOf(bring(board, '林晚转身。'))).toEqual([blue.referenceUrl])
 })
 
 test('a clip keeps its shape when the storyboard names one only now, and an open card takes it', () => {

@@ -7,7 +7,7 @@ import type { BoardContent, CanvasCard, CardReference, ImportedSettings } from '
 import { isCalledSo } from './new-card'
 import { type BoardOutputs, hasMade } from './outputs'
 import { withPictures } from './project-pictures'
-import { showsSame, withReferences } from './reference-marks'
+import { showsSame } from './reference-marks'
 import {
   findSegments,
   hasNumberOf,
@@ -59,11 +59,12 @@ function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: 
  */
 function succeed(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasAssetReference[]): CanvasCard {
   const { card } = follow(earlier, next, false, assets)
-  const before = earlier.segment?.brought?.references ?? []
-  const isShown = (list: readonly CardReference[], one: CardReference) =>
+  const { model, mode, params, resolution, duration, ratio, frames, segment } = card
+  const showsAnyOf = (list: readonly CardReference[]) => (one: CardReference) =>
     list.some((other) => showsSame(other, one, assets))
-  const kept = card.references.filter((one) => isShown(next.references, one) || !isShown(before, one))
-  const { model, mode, params, resolution, duration, ratio, references, frames, segment } = withReferences(card, kept)
+  const before = earlier.segment?.brought?.references ?? []
+  const left = before.filter((one) => !showsAnyOf(next.references)(one) && !isCalledSo(next.prompt, one))
+  const references = card.references.filter((one) => !showsAnyOf(left)(one))
   return { ...next, model, mode, params, resolution, duration, ratio, references, frames, segment }
 }
 

@@ -65,12 +65,22 @@ test.each([
   if (name === '对质') expect(told.toSorted()).toEqual(NAMES.toSorted())
 })
 
-test('of two blank chapters with one name, each tells a plot', async () => {
-  const { store, retitle, toldOf } = await anOpenedBook(ALL)
+test('of two blank chapters with one name, each tells a plot, and what an author has planned goes along with his', async () => {
+  const { store, chapterOf, retitle, toldOf } = await anOpenedBook(ALL)
+  store.updateChapter('c4', { summary: '两人在码头摊牌。' })
   retitle('c4', '第4章：验尸')
   expect(await toldOf('c4')).toEqual(['第4章：验尸', '验尸的经过。', '验尸的经过。', 1, '第3章：对质'])
   retitle('c3', '第3章：对质')
   expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['葬礼', '遗嘱', '对质', '验尸', '出海'])
+  expect(chapterOf('c3').summary).toBe('两人在码头摊牌。')
+})
+
+test('the newest chapter takes the place of the blank one whose title it gets', async () => {
+  const { store, retitle, toldOf } = await anOpenedBook(ALL)
+  const id = store.createChapter()
+  retitle(id, '第4章：对质')
+  expect(await toldOf(id)).toEqual(['第4章：对质', '对质的经过。', '对质的经过。', 1, '第3章：验尸'])
+  expect(store.chapters.slice(4).map(({ title }) => title)).toEqual(['第5章：出海', '第6章：新章节'])
 })
 
 test('of two who share a plot, one may begin with the second half, and what an author has planned alone comes back', async () => {

@@ -103,7 +103,7 @@ export function createSoftCheckLink(
   function write(output: string, report: StoryboardSoftCheckReport): ChapterParallelDocument | undefined {
     const held = findParallelDocument(store, projectId, document.id)
     if (!held) return undefined
-    const source = findSourceWith(report, document, start.source, renamed(), segmentVideo)
+    const source = findSourceWith(report, document, start.source, renamed(), segmentVideo, output)
     if (isRepair) return writeRepaired(store, projectId, held, output, report, source)
     return store.upsertChapterParallelDocument(projectId, {
       ...held,

@@ -8,7 +8,9 @@ export interface ProposedEdit {
   preview: string
   oldContent: string
   newContent: string
-  /** The waiting proposal of which it is a later version. */
+  /** The words that it replaces, as the model gave them. */
+  quote?: string
+  /** The waiting proposal whose words these are. It is a part of this one. */
   formerId?: string
 }
 

@@ -192,7 +192,7 @@ export const isNamedAs = (chapter: Pick<Unit, 'title'>, item: Pick<Unit, 'title'
  * The chapters once this one tells another item, or none. A blank one takes the name of its plot, unless its author has named
  * it, and goes along to that, unless he has moved it by hand. With a blank chapter further on it exchanges plots. If it tells
  * what its author has just called it, it had `formerTitle` before: then it does so with any of that name, and stays where its
- * number belongs.
+ * number belongs. Under the whole title of that one, or with no plot to give, it takes its place, too.
  */
 export function tieTo(
   book: Plan,
@@ -203,35 +203,41 @@ export function tieTo(
 ): ChapterRecord[] {
   const { chapters, outlineItems } = book
   const { itemOf, ownItemOf, chapterOf } = bookOf(book)
-  const tied = (one: ChapterRecord, id: string) => normalizeChapterDraft(withTie(book, one, id), context.projectKind)
   const putting = (...changed: ChapterRecord[]) =>
     chapters.map((each) => changed.find(({ id }) => id === each.id) ?? each)
-  function telling(one: ChapterRecord, item: Unit, keepsNumber = true): ChapterRecord {
-    // Older openings gave it a sentence of its own beside the plot of its item.
-    const summary = isPlaceholderSummary(ownItemOf(one)?.summary) ? one.summary : ''
-    const [told, former, number] = [tied({ ...one, summary }, item.id), itemOf(one), numberOf(one)]
-    const isFree = !ownNameOf(one) || (former && isNamedAs(one, former))
-    return isFree ? { ...told, title: number && keepsNumber ? withNumber(item.title, number) : item.title } : told
+  function titled(one: ChapterRecord, { title }: Unit, number = numberOf(one)): string {
+    const former = itemOf(one)
+    if (ownNameOf(one) && !(former && isNamedAs(one, former))) return one.title
+    return number ? withNumber(title, number) : title
   }
-  const next = itemOf({ outlineItemId: itemId })
-  if (!next || hasWrittenContent(chapter, context)) return putting(tied(chapter, itemId))
+  const [own, next, other] = [ownItemOf(chapter), itemOf({ outlineItemId: itemId }), chapterOf(itemId)]
+  const isBlank = next && !hasWrittenContent(chapter, context)
+  // Older openings gave it a sentence of its own beside the plot of its item.
+  const summary = isBlank && !isPlaceholderSummary(own?.summary) ? '' : chapter.summary
+  const told = normalizeChapterDraft(withTie(book, { ...chapter, summary }, itemId), context.projectKind)
+  if (!isBlank) return putting(told)
 
-  const others = chapters.filter(({ id }) => id !== chapter.id)
-  const planned = nextChapterOf(bookOf({ outlineItems, chapters: others }).presentItem(itemId) ?? next, others)
-  const told = telling(chapter, planned)
-  if (context.projectKind === 'short-drama') return putting(told)
-
-  const [own, other] = [ownItemOf(chapter), chapterOf(itemId)]
-  const [at = 0, otherAt = 0] = [chapter, other].map((one) => chapters.findIndex(({ id }) => id === one?.id))
+  const isNovel = context.projectKind === 'novel'
   const isTyped = formerTitle !== chapter.title
-  const isTaken = isTyped ? other && ownNameOf(other) === ownNameOf(chapter) : otherAt > at
-  if (own?.volumeId === next.volumeId && other && isTaken && ownItemOf(other) && !hasWrittenContent(other, context))
-    return putting(told, telling(other, own))
-
-  const fits = () => insertIntoStory(chapters, told).every(({ id }, place) => id === chapters[place]?.id)
-  const isAstray = standsAsPlanned(book, { ...chapter, title: formerTitle }) && !standsAsPlanned(book, told)
+  const at = chapters.findIndex(({ id }) => id === chapter.id)
+  if (isNovel && other && ownItemOf(other) && !hasWrittenContent(other, context)) {
+    const taking = { ...chapter, outlineItemId: itemId, summary: other.summary }
+    const giving = { ...other, outlineItemId: chapter.outlineItemId, summary: chapter.summary }
+    const otherAt = chapters.indexOf(other)
+    const isTaken = isTyped ? ownNameOf(other) === ownNameOf(chapter) : otherAt > at
+    const isWhole = itemOf(chapter) ? other.title === chapter.title : isPlaceholderSummary(chapter.summary)
+    if (isTyped && isTaken && isWhole && other.volumeId === chapter.volumeId)
+      return chapters.with(at, { ...giving, title: formerTitle }).with(otherAt, taking)
+    if (isTaken && own?.volumeId === next.volumeId)
+      return putting({ ...taking, title: titled(chapter, next) }, { ...giving, title: titled(other, own) })
+  }
+  const others = chapters.toSpliced(at, 1)
+  const planned = nextChapterOf(bookOf({ outlineItems, chapters: others }).presentItem(itemId) ?? next, others)
+  const staying = { ...told, title: titled(chapter, planned) }
+  const fits = () => insertIntoStory(chapters, staying).every(({ id }, place) => id === chapters[place]?.id)
+  const isAstray = standsAsPlanned(book, { ...chapter, title: formerTitle }) && !standsAsPlanned(book, staying)
   const goesAlong = chapters[at]?.volumeId !== chapter.volumeId || (isAstray && !(isTyped && fits()))
-  return goesAlong ? placedByPlan(book, telling(chapter, planned, isTyped)) : putting(told)
+  return isNovel && goesAlong ? placedByPlan(book, { ...told, title: titled(chapter, planned, 0) }) : putting(staying)
 }
 
 /** That of 遗嘱（下） is 遗嘱. 第5章（下） has none: its number tells whose half it is. */

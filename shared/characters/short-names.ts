@@ -50,8 +50,9 @@ const mayName = (part: string) => !isBorneByMany(part) && !CALLING.test(part)
 
 /** 云深 of 楚云深, but neither 晚 of 林晚 nor 经理 of 李经理: blank where the given name alone names nobody. */
 export function givenNameOf(name: string): string {
-  const given = FULL_NAME.exec(toSimplified(withoutNote(name.trim())))?.[1] ?? ''
-  return mayName(given) ? given : ''
+  const bare = withoutNote(name.trim())
+  const given = FULL_NAME.exec(toSimplified(bare))?.[1]
+  return given && mayName(given) ? bare.slice(-given.length) : ''
 }
 
 /** 艾米 and 约翰逊, Emily and Carter, 佐藤 and 健一. A single character names nobody. */

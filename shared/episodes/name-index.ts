@@ -95,11 +95,12 @@ export const renamedCast = cachedFor((characters: readonly Renamable[]): Renamed
   return people.filter(([name, former]) => name && former)
 })
 
-/** For a text that nobody compares: 长安城 stays there when 陆长安 is called otherwise. */
+/** For a text that nobody compares: 长安城 stays there when 陆长安 is called otherwise, and 林晚晴 when 林晚 is. */
 export const surelyRenamed = cachedFor((characters: readonly Renamable[]): Renamed => {
   const whole = new Set(characters.flatMap(({ formerNames = [] }) => formerNames))
   const isSure = (former: string) => whole.has(former) || !isWord(former)
-  return renamedCast(characters).map(([name, ...former]) => [name, ...former.filter(isSure)])
+  const renamed = renamedCast(characters).map(([name, ...former]) => [name, ...former.filter(isSure)] as const)
+  return renamed.concat(characters.map(({ name }) => [withoutNote(name.trim())]))
 })
 
 function readRenamed({ characters, sceneFamilies = [], sceneLocations, propItems }: Nameable): Renamed {

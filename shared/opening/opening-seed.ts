@@ -1,3 +1,4 @@
+import { bookOf } from '@shared/chapters/book'
 import { readChapter } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { cloneCharacters } from '@shared/characters/normalize'
@@ -6,7 +7,6 @@ import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
 import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { normalizeProjectKind } from '@shared/projects/options'
 import { SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY } from '@shared/stand-ins/outline'
-import { writtenText } from '@shared/stand-ins/texts'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { nowIso, trimmedText, uniqueBy } from '@shared/values'
 import {
@@ -117,18 +117,19 @@ function seedChapters(
   const itemsTitled = titleLookup(items, result.outlineItems)
   const fallbackSummary = isShortDrama(values) ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : '待补充章节摘要。'
   const itemOf = itemsOfChapters(result.chapters, itemsTitled)
-  return result.chapters.map((chapter, index) => {
+  const chapters = result.chapters.map((chapter, index) => {
     const item = itemOf[index]
-    // One that tells an item alone has its plot, and follows that. Of two, each has its own part.
-    const plot = itemOf.filter((each) => each === item).length === 1 && writtenText(item?.summary ?? '')
     return readChapter({
       outlineItemId: item?.id,
       volumeId: item?.volumeId ?? firstVolumeId,
       title: chapterTitle(values, chapter, index, item),
-      summary: plot || ownText(values, chapter.summary, 'chapterSummary') || item?.summary || fallbackSummary,
+      summary: ownText(values, chapter.summary, 'chapterSummary') || fallbackSummary,
       wordTarget: resolveGeneratedChapterWordTarget(values, item?.wordTarget),
     })
   })
+  // One that tells an item alone has its plot, and follows that. Of two, each has its own part.
+  const { plotOf } = bookOf({ chapters, outlineItems: items })
+  return chapters.map((chapter) => ({ ...chapter, summary: plotOf(chapter) || chapter.summary }))
 }
 
 function seedCast(result: StoryOpeningResult, createdAt: string) {

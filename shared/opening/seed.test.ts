@@ -89,17 +89,18 @@ describe('a project from an opening', () => {
     expect(describeOpenEnds(openEnds, 'novel')).toBe('这些关系找不到对应的人物，没有写入：闻度 → 何鼎')
   })
 
-  test('gives a chapter the plot that it tells alone, and each half its own part', () => {
-    const plots = ['葬礼', '遗嘱'].map((title) => ({ ...item(title), summary: `${title}的经过。` }))
+  test('gives a chapter the plot that it tells alone, and each part of one its own', () => {
+    const plots = ['葬礼', '遗嘱', '第4-9章：出海'].map((title) => ({ ...item(title), summary: `${title}的经过。` }))
     const { seed } = seedOf(NOVEL, {
       outlineItems: plots,
       chapters: [
         ['葬礼', '那天。'],
         ['遗嘱', '上。'],
         ['遗嘱', '下。'],
+        ['第4-9章：出海', '买票。'],
       ].map(([name = '', part]) => chapter(name, name, part)),
     })
-    expect(seed.chapters.map(({ summary }) => summary)).toEqual(['葬礼的经过。', '上。', '下。'])
+    expect(seed.chapters.map(({ summary }) => summary)).toEqual(['葬礼的经过。', '上。', '下。', '买票。'])
   })
 
   test('has the premise word for word, also where the first volume has a summary of its own', () => {

@@ -53,20 +53,28 @@ it('costs only the clips that say the old name', () => {
   expect(isOfScript(storyboard, SCRIPT, RENAMED)).toBe(true)
 
   const report = reportOnScript(storyboard, now, RENAMED)!
-  const missed = sourceFieldsOf(findSourceWith(report, storyboard, now, RENAMED, 2)!)
-  expect(findRenewal({ ...storyboard, ...missed }, now, RENAMED)).toEqual([2])
-  const issues = report.issues.map((issue) => ({ ...issue, id: 'of-another-segment' }))
-  const sourceText = findSourceWith({ ...report, issues }, storyboard, now, RENAMED, 2)!
-  expect(isOfScript({ ...storyboard, ...sourceFieldsOf(sourceText) }, now, [])).toBe(true)
+  const madeAnew = (output: string) => {
+    const sourceText = findSourceWith(report, storyboard, now, RENAMED, 2, output)!
+    return findRenewal({ ...storyboard, ...sourceFieldsOf(sourceText) }, now, [])
+  }
+  expect([STORYBOARD, STORYBOARD.replace('罗曼，你下来', '罗安，你下来')].map(madeAnew)).toEqual([[2], []])
 })
 
-it.each(['青梧', '文静'])('takes a given name for renamed with the whole one: %s', (given) => {
-  const cards = { characters: [{ name: '沈昭宁', formerNames: [`沈${given}`] }], sceneLocations: [], propItems: [] }
+it.each([
+  ['青梧', '昭宁'],
+  ['文静', '昭宁'],
+  ['靜姝', '昭寧'],
+])('takes a given name for renamed with the whole one: %s', (given, present) => {
+  const cards = {
+    characters: [{ name: `沈${present}`, formerNames: [`沈${given}`] }],
+    sceneLocations: [],
+    propItems: [],
+  }
   const script = `7-1 灯铺 夜 内\n△${given}掰开馒头。\n沈${given}（压低声音）：吃吧。\n阿满：${given}姐，你呢？`
-  const now = script.replaceAll(given, '昭宁')
+  const now = script.replaceAll(given, present)
   const made = { ...storyboard, ...sourceFieldsOf(script) }
   expect(isOfScript(made, now, renamedIn(cards))).toBe(false)
-  expect(isOfScript(made, now.replace('昭宁姐', `${given}姐`), renamedIn(cards))).toBe(true)
+  expect(isOfScript(made, now.replace(`${present}姐`, `${given}姐`), renamedIn(cards))).toBe(true)
 })
 
 it.each([

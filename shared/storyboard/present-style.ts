@@ -11,14 +11,12 @@ import { LOCK_SECTION } from './units/lock-section'
 const FITTING = { 'live-action': /auto|live/, 'stylized-3d': /auto|3d/, drawn: /auto|comic/ }
 
 /** Whether a storyboard's medium is that of the project's style. Nobody knows of an author's own whether it is flat. */
-export const isOfMedium = (profile: VisualStyleProfile, medium = 'auto') => FITTING[mediumOf(profile)].test(medium)
+export const isOfMedium = (profile?: VisualStyleProfile | null, medium = 'auto') =>
+  (profile ? FITTING[mediumOf(profile)] : /auto/).test(medium)
 
 /** Empty without a style, and nothing where the author has chosen another medium for this storyboard. */
-export function toldStyle(profile?: VisualStyleProfile | null, options?: StoryboardOptions): string | undefined {
-  const medium = options?.productionMedium ?? 'auto'
-  if (profile) return isOfMedium(profile, medium) ? describeMedium(profile) : undefined
-  return medium === 'auto' ? '' : undefined
-}
+export const toldStyle = (profile?: VisualStyleProfile | null, options?: StoryboardOptions): string | undefined =>
+  isOfMedium(profile, options?.productionMedium) ? (profile && describeMedium(profile)) || '' : undefined
 
 const STYLE_LINE =
   /^([ \t>*-]*(?:载体|画风|视觉风格)(?:\*\*)?[ \t]*[：:](?:\*\*)?[ \t]*)(.+?)(?=[^\p{L}\p{N}]画幅|[｜|]|$)/gmu

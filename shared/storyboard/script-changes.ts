@@ -9,9 +9,8 @@ import { isOfScript, withPresentNames } from './present-names'
 import { estimateStoryboardSegmentCount } from './screenplay-plan'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
-import { missedBy, scriptChangesFor, standInScenes } from './standing-segments'
+import { scriptChangesFor, standInScenes } from './standing-segments'
 import { createFinalStaticReport } from './static-report'
-import { linesOf } from './told-lines'
 import type { StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from './types'
 
 const CHANGE = 'script-change'
@@ -134,7 +133,8 @@ export function findRenewal(
 
 /**
  * The text that the storyboard is of with this report: the script once it has been found right on that, or mended wherever
- * that had changed. With only some segments `renewed` it is between the two. Nothing where all is as before.
+ * that had changed. With only some segments `renewed` it is between the two, and notes which speeches these have left out
+ * of the new `output`. Nothing where all is as before.
  */
 export function findSourceWith(
   report: StoryboardSoftCheckReport,
@@ -142,17 +142,12 @@ export function findSourceWith(
   script: string,
   renamed: Renamed,
   renewed?: number,
+  output?: string,
 ): string | undefined {
   const present = withPresentNames(document, script, renamed)
   const isMending = !!findScriptChanges(present, script)?.length
   const isRight = !report.issues.some(({ category }) => category === 'source')
   if (isRight) return isMending || report.status === 'completed' ? script : undefined
-  const isLeft = (issue: StoryboardSoftCheckIssue) =>
-    isScriptChange(issue) && storyboardIssueVideos(issue.shotIds).includes(renewed ?? 0)
   if (!isMending || !present.sourceText || renewed === undefined) return undefined
-  const source = scriptChangesFor(textOf(present), present.sourceText, script).sourceWith(renewed)
-  // A segment that was made anew without its new lines tells the former ones no more.
-  const left = report.issues.filter(isLeft).flatMap(({ sourceQuote = '' }) => linesOf(sourceQuote))
-  const missed = left.filter((line) => !present.sourceText?.includes(line))
-  return missed.reduce((text, line) => text.replace(line, missedBy(renewed)), source)
+  return scriptChangesFor(textOf(present), present.sourceText, script).sourceWith(renewed, output)
 }

@@ -79,6 +79,16 @@ it('tells what the script says in the place of a segment by now, and which scene
     expect(scriptChangesFor(STORYBOARD, before, longer)).toMatchObject({ newScenes: ['7-3 船上 夜 内'] })
 })
 
+it('a segment that has left out its new speech lacks that alone, and its neighbours stand', () => {
+  const now = SCRIPT.replace('面馆门口', '江边').replace('站住！', '还给我！')
+  const output = STORYBOARD.replace('站住！', '哼。')
+  const source = scriptChangesFor(STORYBOARD, SCRIPT, now).sourceWith(2, output)
+  const standing = [now, now.replace('还给我！', '站住！'), now.replace(/\n沈念（追.*$/, '')].map((script) =>
+    standingSegments(output, source, script),
+  )
+  expect(standing).toEqual([[1], [1], [1, 2]])
+})
+
 const segment = (video: number, title: string, ...said: string[]) =>
   [`## 视频编号 0${video}｜${title}`, '### 镜头01（0–3秒｜近景）', ...said.map((words) => `- “${words}”`)].join('\n')
 

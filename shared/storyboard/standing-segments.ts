@@ -4,7 +4,7 @@ import { diffArrays } from 'diff'
 import { extractShortDramaDialogueTurns } from './dialogue'
 import { parseStoryboardPromptHeader } from './segment-header'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
-import { linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
+import { linesOf, openingsOf, quotesSpeeches, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
 
 /** The former lines from … to and what stands there by now, start … end. Either may be empty. */
 interface Change {
@@ -92,26 +92,23 @@ interface ScriptChanges {
   segments: ToldSegment[]
   /** The heads of scenes that no segment can tell yet, or only at another place. */
   newScenes: string[]
-  /** What the storyboard is of once this segment alone has been made anew, or taken out. */
-  sourceWith(video: number): string
+  /** What the storyboard is of once this segment alone has been made anew, as in `output`, or taken out. */
+  sourceWith(video: number, output?: string): string
 }
 
 /** What stands in a storyboard's script for a line that this segment was to tell, and has left out. */
-export const missedBy = (video: number) => `（视频${twoDigits(video)}还缺这一句）`
+const missedBy = (video: number) => `（视频${twoDigits(video)}还缺这一句）`
 
 /** What a later script means for each segment. */
 export function scriptChangesFor(storyboard: string, before: string, now: string): ScriptChanges {
   const [lines, written] = [linesOf(before), linesOf(now)]
   const blocks = splitStoryboardVideoBlocks(storyboard)
-  const { ownersAt, ...told } = readToldLines(
+  const missing = new Map(blocks.map(({ video }, segment) => [missedBy(video), [segment]]))
+  const { tellersAt, ownersAt } = readToldLines(
     blocks.map(({ block }) => block),
     lines,
+    missing,
   )
-  const missing = new Map(blocks.map(({ video }, segment) => [missedBy(video), segment]))
-  function tellersAt(place: number): number[] {
-    const segment = missing.get(lines[place] ?? '')
-    return segment === undefined ? told.tellersAt(place) : [segment]
-  }
   const changes = changesBetween(lines, written)
   const wordsIn = (script: readonly string[], start: number, end: number) =>
     script.slice(start, end).map(wordsOfLine).join('\n')
@@ -137,8 +134,8 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     if (formerPlace && place && lines[from]!.replace(formerPlace, () => place) === written[start])
       return tellersAt(from).every((at) => parseStoryboardPromptHeader(blocks[at]!.block).scene === place)
     const [gone, come] = [lines.slice(from, to), written.slice(start, end)]
-    if (come.length === 0 && gone.every((line) => missing.has(line))) return true
-    const isTold = come.length > 0 && come.every((one) => !had.has(wordsOfLine(one)) && tellsVerbatim(storyboard, one))
+    if (come.length === 0) return gone.every((line) => missing.has(line))
+    const isTold = come.every((one) => !had.has(wordsOfLine(one)) && tellsVerbatim(storyboard, one))
     return isTold && !gone.some((line) => tellsVerbatim(storyboard, line))
   }
   const isOld = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
@@ -169,8 +166,9 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     return { ...segment, isGone: !segment.isStanding && left.length === 0 }
   })
 
-  function sourceWith(renewed: number): string {
+  function sourceWith(renewed: number, output?: string): string {
     const segment = blocks.findIndex(({ video }) => video === renewed)
+    const isLeftOut = (line: string) => output !== undefined && !quotesSpeeches(output, line)
     const text: string[] = []
     let next = 0
     for (const change of changes) {
@@ -178,7 +176,8 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
       const isRenewed = !change.isNewScene && placesOf(change).some((place) => tellersAt(place).includes(segment))
       // What another segment may still tell stays beside that.
       const isLeft = (place: number) => !isRenewed || tellersAt(place).some((other) => other !== segment)
-      text.push(...lines.slice(next, from), ...(isRenewed ? written.slice(start, end) : []))
+      const come = isRenewed ? written.slice(start, end) : []
+      text.push(...lines.slice(next, from), ...come.map((line) => (isLeftOut(line) ? missedBy(renewed) : line)))
       text.push(...lines.slice(from, to).filter((_, line) => isLeft(from + line)))
       next = to
     }

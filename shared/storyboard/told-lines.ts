@@ -86,7 +86,7 @@ function quotedLines(segments: readonly string[], lines: readonly string[]): num
 }
 
 /** Both answer segments by their places in the storyboard. Between two lines is a place as well: 3.5. */
-export function readToldLines(segments: readonly string[], lines: readonly string[]) {
+export function readToldLines(segments: readonly string[], lines: readonly string[], toldBy: Map<string, number[]>) {
   const openings = openingsOf(lines)
   /** What stands above the first scene opens it. */
   const sceneOf = (place: number) => Math.max(1, openings.filter((opening) => opening <= place).length)
@@ -132,7 +132,7 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
   const tellers = new Map(spoken.map((line) => [line, quotersOf(line)]))
   for (const { line, able, verbatim, sure } of actions) {
     const inScene = able.filter((segment) => !scenes[segment]!.length || scenes[segment]!.includes(sceneOf(line)))
-    const others = [verbatim, inScene, able].find(({ length }) => length > 0) ?? []
+    const others = toldBy.get(lines[line]!) ?? [verbatim, inScene, able].find(({ length }) => length > 0) ?? []
     tellers.set(line, [...new Set(sure.flatMap((segments) => (segments.length > 0 ? segments : others)))])
   }
 

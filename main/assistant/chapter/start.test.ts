@@ -220,21 +220,25 @@ it('builds each proposal on the last good one, and commits one only once and nev
   })
 })
 
-it('makes another version of what waits for the author, whether that is quoted or what it replaces', async () => {
+it('changes words that stand only in an edit that waits for the author', async () => {
   const waiting = {
     proposalId: 'w',
     documentId: '',
     oldContent: BODY,
     newContent: BODY.replace('雨停了。', '雪停了。'),
   }
+  const shot = { proposalId: 'd', documentId: 'd1', oldContent: '', newContent: '<p>镜头2：船头。</p>' }
   const onEditProposed = vi.fn()
-  for (const search of ['雪停了。', '雨停了。', '船夫']) {
-    const { call } = await open({ onEditProposed }, { waitingEdits: [waiting] })
+  const context = { activeDocumentId: 'd1', waitingEdits: [waiting, shot] }
+  const { call } = await open({ onEditProposed }, context)
+  for (const search of ['船夫', '雪停了。', '镜头2：船头。'])
     await call('edit_chapter', { operation: 'replace', search, content: '风停了。' })
-  }
-  const edits = onEditProposed.mock.calls.map(([{ formerId, newContent }]) => [formerId, newContent])
-  const another = ['w', BODY.replace('雨停了。', '风停了。')]
-  expect(edits).toEqual([another, another, ['', BODY.replace('船夫', '风停了。')]])
+  const first = BODY.replace('船夫', '风停了。')
+  expect(onEditProposed.mock.calls).toMatchObject([
+    [{ formerId: '', newContent: first }],
+    [{ formerId: 'w', oldContent: BODY, newContent: first.replace('雨停了。', '风停了。') }],
+    [{ formerId: 'd', documentId: 'd1', newContent: '<p>镜头1：雨停了。</p><p>风停了。</p>' }],
+  ])
 })
 
 it('proposes nothing to those who may not accept it', async () => {

@@ -97,13 +97,6 @@ function readEditRequest(args: UnknownRecord): ChapterEditRequest {
   return edit
 }
 
-/** Whether an edit writes all sentences anew that another one has replaced. */
-function isRewritten(before: string, after: string, quote: string, { operation, content }: ChapterEditRequest) {
-  const replaced = before.split(/[。！？!?\n]+/).filter((sentence) => !after.includes(sentence))
-  const isAnew = (sentence: string) => quote.includes(sentence) && !content.includes(sentence)
-  return operation === 'replace' && replaced.length > 0 && replaced.every(isAnew)
-}
-
 /** The tools of one run. With `onEditProposed` nothing is written: the run goes on with a copy of the body. */
 export function createChapterTools(
   bodies: ChapterBodies,
@@ -117,6 +110,7 @@ export function createChapterTools(
   const proposed = new Map<string, { base: string; body: string }>()
   /** The document that the author has open beside the chapter. A selection lies in it. */
   const openDocumentId = asText(request.context.activeDocumentId)
+  const waitingEdits = recordList(request.context.waitingEdits)
   let selected = selectedPlaceOf(request.context)
 
   async function readChapter(
@@ -176,8 +170,10 @@ export function createChapterTools(
     if (openDocumentId && inDocument !== 'false' && (isSaid || quote)) {
       const { getChapterPlainText } = await loadEngine()
       const stored = await bodies.readDocument(projectId, openDocumentId)
-      const text = getChapterPlainText(proposed.get(openDocumentId)?.body ?? stored, projectKind)
-      if (isSaid || (quote && findFlexibleTextRange(text, quote))) return { documentId: openDocumentId, stored }
+      const waiting = waitingEdits.filter(({ documentId }) => documentId === openDocumentId)
+      const texts = [proposed.get(openDocumentId)?.body ?? stored, ...waiting.map((edit) => asText(edit.newContent))]
+      const isQuoted = (html: string) => quote && findFlexibleTextRange(getChapterPlainText(html, projectKind), quote)
+      if (isSaid || texts.some(isQuoted)) return { documentId: openDocumentId, stored }
     }
     return { documentId: '', stored: await bodies.read(projectId, chapterId) }
   }
@@ -221,20 +217,17 @@ export function createChapterTools(
     const { documentId, stored } = await readTextFor(edit, String(args.in_document), projectId)
     if (!documentId) await assertAcceptable(projectId)
     const { base, body } = proposed.get(documentId) ?? { base: stored, body: stored }
-    const textOf = (html: unknown) => getChapterPlainText(asText(html), projectKind)
-    const isQuotedIn = (html: unknown) => !!quote && !!findFlexibleTextRange(textOf(html), quote)
-    const isInText = isQuotedIn(body)
-    // “再短一点” and “换一种” speak of an edit that waits, and of which nothing is in the text yet.
-    const former = recordList(request.context.waitingEdits).findLast(
-      ({ documentId: id, oldContent, newContent }) =>
-        id === documentId &&
-        (isInText ? isRewritten(textOf(oldContent), textOf(newContent), quote, edit) : isQuotedIn(newContent)),
-    )
+    const isQuotedIn = (html: unknown) =>
+      !!quote && !!findFlexibleTextRange(getChapterPlainText(asText(html), projectKind), quote)
+    // “再短一点” speaks of words that wait for the author, and are in no text yet.
+    const former = isQuotedIn(body)
+      ? undefined
+      : waitingEdits.findLast((one) => one.documentId === documentId && isQuotedIn(one.newContent))
     const change = { base: asText(former?.oldContent), own: asText(former?.newContent) }
-    const newContent = editedBody((former && !isInText && mergedBody(change, body)?.text) || body, documentId)
+    const newContent = editedBody((former && mergedBody(change, body)?.text) ?? body, documentId)
     proposed.set(documentId, { base, body: newContent })
     const ids = { documentId, proposalId: randomUUID(), formerId: asText(former?.proposalId) }
-    onEditProposed({ ...told, ...ids, oldContent: base, newContent })
+    onEditProposed({ ...told, ...ids, quote, oldContent: base, newContent })
     // A model that looks for the edit in the chapter would make it once more.
     const place = documentId && ` (in the document beside the ${unit}, which read_chapter does not show)`
     return `Edit applied: ${told.preview}${place}`

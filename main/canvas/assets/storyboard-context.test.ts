@@ -325,9 +325,11 @@ it.each([
   ['第14集', '第9集婚礼上', '', []],
   ['第14集', '齐耳短发', '', []],
   ['第14集', '第9集起：齐耳短发', '（短发）', []],
+  // Only this segment was made anew with it.
+  ['第14集', '第9集起：齐耳短发', '（短发）', ['林禾（短发）'], '## 视频编号 02｜镇上\n- 人物：林禾'],
 ])(
   'of %s, a look since its storyboard was made is told where it is worn: %s',
-  (title, deltaDescription, named, newLooks) => {
+  (title, deltaDescription, named, newLooks, originalOutput?: string) => {
     const look = { ...{ id: 'short', name: '短发', kind: 'other', images: [image('short')] }, createdAt: '2026-02-01' }
     const usual = {
       ...{ id: 'usual', name: '日常', kind: 'base', isBase: true, images: [image('lin')] },
@@ -345,12 +347,13 @@ it.each([
         {
           ...storyboardOf('## 视频编号 01｜茶山\n- 人物：林禾', `## 视频编号 02｜镇上\n- 人物：林禾${named}`),
           generatedAt: '2026-01-15',
+          storyboardSoftCheck: { version: 1, status: 'incomplete', originalOutput } as never,
         },
       ],
     })
     const { cards } = orderAll(workspace)
     const told = newLooks.map((name) => expect.stringContaining(`“${name}”比这份分镜新`))
-    expect(cards.map(noticesOf)).toEqual([told, told])
+    expect(cards.map(noticesOf)).toEqual([told, named ? [] : told])
   },
 )
 

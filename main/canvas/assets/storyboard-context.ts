@@ -197,7 +197,10 @@ export function storyboardContext(
   }
 
   const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
-  const namedLooks = new Set(readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves].map(lookOf)))
+  const nameables = readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves])
+  // A segment that was made anew since knows more than the others.
+  const first = document.storyboardSoftCheck?.originalOutput
+  const namedLooks = new Set(nameables.filter(({ name }) => first?.includes(name) ?? true).map(lookOf))
   /** What a storyboard names it knows, and has left out elsewhere on purpose. */
   const isNewLook = (look: CharacterAppearanceVariant) =>
     !look.isBase &&

@@ -82,6 +82,16 @@ function plotOf({ summary }: Row, item: Row): Row {
   return { summary, conflict }
 }
 
+/** Answers the item. A conflict that goes with the old plot stays in the sync log. */
+function retell(db: SqliteDatabase, projectId: string, { title }: Row, item: Row, fields: Row): string[] {
+  const next = { ...item, ...fields }
+  updateRow(db, TABLES.outlineItems, next)
+  const gone = next.conflict === item.conflict ? '' : writtenText(cellText(item.conflict))
+  if (gone && !cellText(item.summary).includes(gone))
+    logTexts(db, projectId, `“${title}”的剧情描述已换成团队版，原来的核心冲突随之更新`, { conflict: gone })
+  return [cellText(item.id)]
+}
+
 /**
  * Their items take over what has been written into the episodes, and their order. Answers those that have changed. `former` is
  * what the episodes were: an item that had the same plot has the new one, too. Who has deleted the item of a script gets none
@@ -116,12 +126,7 @@ export function carryEpisodesToItems(
     const fields = { volume_id, word_target, ...words }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
     if (isSame || statement(db, FIRST_EPISODE).get(projectId, itemId)?.id !== chapterId) return []
-    updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, ...fields })
-    const { conflict = item.conflict }: Row = words
-    const gone = conflict === item.conflict ? '' : writtenText(cellText(item.conflict))
-    if (gone && !cellText(item.summary).includes(gone))
-      logTexts(db, projectId, `“${title}”的剧情描述已换成团队版，原来的核心冲突随之更新`, { conflict: gone })
-    return [itemId]
+    return retell(db, projectId, episode, item, fields)
   })
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
@@ -135,11 +140,9 @@ export function carryPlotsToItems(
   if (!holdsTeamText(db, projectId)) return []
   return [...former.values()].flatMap(({ id, summary }) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
-    const itemId = cellText(chapter?.outline_item_id)
-    const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
+    const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: cellText(chapter?.outline_item_id) })
     if (!chapter || !isPlanned(chapter) || chapter.summary === summary || item?.summary !== summary) return []
-    updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, ...plotOf(chapter, item) })
-    return [itemId]
+    return retell(db, projectId, chapter, item, plotOf(chapter, item))
   })
 }
 

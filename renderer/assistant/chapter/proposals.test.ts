@@ -3,6 +3,21 @@ import { aParallelDocument } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { createProposals } from './proposals'
 
+const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
+
+async function openTexts() {
+  const { store, host } = await startStore(libraryOf(2), {
+    async commitChapterEdit({ projectId, chapterId, oldContent, newContent }) {
+      const stored = host.chapter(projectId, chapterId)
+      if (stored?.content !== oldContent) return { success: false, error: '正文已变化' }
+      stored.content = newContent
+      return { success: true, result: { versionId: 'v' } }
+    },
+    readChapterVersionFromDb: async () => ({ success: false, error: '' }),
+  })
+  return { store, ...createProposals(store) }
+}
+
 it('edits that wait for the author are there after a restart, and only the newest of a reply', async () => {
   const { store } = await startStore()
   const { receiveProposal, dismissEditProposal } = createProposals(store)
@@ -14,7 +29,8 @@ it('edits that wait for the author are there after a restart, and only the newes
     oldContent: '<p>林晚</p><p>雨停</p><p>林晚</p>',
     newContent: '<p>苏晚</p><p>雨停</p><p>苏晚</p>',
   }
-  receiveProposal({ ...edit, proposalId: 'first' }, 'p1', 'reply')
+  const newContent = '<p>苏晚</p><p>雨停</p><p>林晚</p>'
+  receiveProposal({ ...edit, proposalId: 'first', newContent }, 'p1', 'reply')
   receiveProposal({ ...edit, proposalId: 'both' }, 'p1', 'reply')
   receiveProposal({ ...edit, proposalId: 'later' }, 'p1', 'other reply')
   receiveProposal({ ...edit, proposalId: 'refused' }, 'p1', 'third reply')
@@ -23,25 +39,21 @@ it('edits that wait for the author are there after a restart, and only the newes
   receiveProposal({ ...edit, proposalId: 'of a deleted chapter', chapterId: 'gone' }, 'p1', 'fifth reply')
 
   expect(createProposals(store).pendingEditProposals.value).toMatchObject([
-    { ...edit, proposalId: 'both', editCount: 2 },
+    { ...edit, proposalId: 'first', editCount: 2 },
     { ...edit, proposalId: 'later', editCount: 2 },
   ])
   expect(localStorage.getItem('plotvane:proposed-edits')).not.toContain('deleted project')
 })
 
 it('an edit follows the text before it is accepted, and replaces what was changed since only by itself', async () => {
-  const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
-  const { store, host } = await startStore(libraryOf(2), {
-    async commitChapterEdit({ projectId, chapterId, oldContent, newContent }) {
-      const stored = host.chapter(projectId, chapterId)
-      if (stored?.content !== oldContent) return { success: false, error: '正文已变化' }
-      stored.content = newContent
-      return { success: true, result: { versionId: 'v' } }
-    },
-    readChapterVersionFromDb: async () => ({ success: false, error: '' }),
-  })
-  const { receiveProposal, acceptEditProposal, acceptAllEditProposals, dismissEditProposal, pendingEditProposals } =
-    createProposals(store)
+  const {
+    store,
+    receiveProposal,
+    acceptEditProposal,
+    acceptAllEditProposals,
+    dismissEditProposal,
+    pendingEditProposals,
+  } = await openTexts()
   const edit = { chapterId: 'p1-c1', documentId: '', editType: 'replace', preview: '' }
   const oldContent = body('甲', '乙', '丙')
   receiveProposal({ ...edit, proposalId: 'e', oldContent, newContent: body('新', '乙', '改') }, 'p1', 'reply')
@@ -88,21 +100,45 @@ it('an edit follows the text before it is accepted, and replaces what was change
   expect(await acceptAllEditProposals()).toBe(2)
   expect(await texts()).toEqual([body('心', '已', '改一', '停'), '<p>新2</p>'])
   expect(pendingEditProposals.value).toMatchObject([{ proposalId: 'first', isContested: true }])
-  dismissEditProposal('first')
+})
 
-  // They follow each other as they were asked for, and a later version stands where the former was.
-  const last = body('心', '已', '改一', '停')
-  const addition = { ...edit, oldContent: last, editType: 'append' }
-  for (const id of ['一', '二', '三'])
-    receiveProposal({ ...addition, proposalId: id, newContent: last + body(id) }, 'p1', id)
-  for (const id of ['2', '贰']) {
-    receiveProposal({ ...addition, proposalId: id, formerId: '二', newContent: last + body(id) }, 'p1', id)
-    if (id === '2') dismissEditProposal(id)
-    expect(pendingEditProposals.value[1]).toMatchObject({ proposalId: '二', isFormer: id !== '2' })
-  }
-  expect(await acceptAllEditProposals()).toBe(3)
-  expect(await texts()).toEqual([last + body('一', '贰', '三'), '<p>新2</p>'])
-  expect(pendingEditProposals.value).toEqual([])
+it.each([
+  ['', '', '丁'],
+  ['accept', '长', '丁'],
+  ['accept', '短', '丁'],
+  ['dismiss', '短', '丁'],
+  ['dismiss', '丁', '短'],
+])('edits follow each other, and of several versions one gets in: %s %s', async (action, id, left) => {
+  const { store, receiveProposal, acceptEditProposal, acceptAllEditProposals, ...proposals } = await openTexts()
+  const oldContent = body('甲')
+  const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '', oldContent }
+  store.updateChapter('p1-c1', { content: oldContent })
+  for (const [proposalId, formerId] of [['一'], ['长'], ['二'], ['短', '长'], ['丁', '短']] as const)
+    receiveProposal({ ...edit, proposalId, formerId, newContent: body('甲', proposalId) }, 'p1', proposalId)
+  if (action === 'accept') await acceptEditProposal(id)
+  if (action === 'dismiss') proposals.dismissEditProposal(id)
+  await acceptAllEditProposals()
+  const lines = (await store.readChapterWithBody('p1-c1'))?.content.match(/[^<p>/]+/g)
+  expect(lines?.toSorted()).toEqual(['甲', '一', left, '二'].toSorted())
+  if (action !== 'accept') expect(lines).toEqual(['甲', '一', left, '二'])
+  expect(createProposals(store).pendingEditProposals.value).toEqual([])
+})
+
+it('what is written another way gets in whole, and nothing is lost that its former version has added', async () => {
+  const { store, receiveProposal, acceptAllEditProposals, pendingEditProposals } = await openTexts()
+  const oldContent = body('雨停了，江面很静。', '他走了。')
+  store.updateChapter('p1-c1', { content: oldContent })
+  const edit = { chapterId: 'p1-c1', documentId: '', editType: 'replace', preview: '', oldContent }
+  const propose = (replyId: string, quote: string, ...lines: string[]) =>
+    receiveProposal({ ...edit, proposalId: replyId, quote, newContent: body(...lines) }, 'p1', replyId)
+  propose('a', '他走了。', '雨停了，江面很静。', '他快走了。')
+  propose('b', '他走了。', '雨停了，江面很静。', '他走开了。')
+  propose('c', '雨停了，江面很静。', '雪停了，江面很静。', '他走了。')
+  propose('c', '', '雪停了，江面很静。', '他走了。', '灯亮了。')
+  propose('d', '雨停了，江面很静。', '雨停了，江面如镜。', '他走了。')
+  expect(pendingEditProposals.value.map(({ isFormer }) => !!isFormer)).toEqual([true, false, false, false])
+  await acceptAllEditProposals()
+  expect((await store.readChapterWithBody('p1-c1'))?.content).toContain(body('他走开了。', '灯亮了。'))
 })
 
 it('an edit of a document beside a chapter goes over nothing that was written since', async () => {

@@ -7,7 +7,9 @@ import { keepCopy } from '@renderer/storyboard/segment-images'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody } from '@shared/changes/merged-body'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asText, finiteNumber, uniqueId } from '@shared/values'
+import { diffArrays } from 'diff'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
 
@@ -21,6 +23,8 @@ export interface ChapterEditProposal extends ProposedEdit {
   isContested?: boolean
   /** There is a later version of it. Only that is accepted with all others. */
   isFormer?: boolean
+  /** That version, unless its reply was only asked anew. It has all that this one wants to change. */
+  laterId?: string
 }
 
 /** They were paid for, and stand nowhere else. */
@@ -35,14 +39,27 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   preview: asText(stored.preview),
   oldContent: asText(stored.oldContent),
   newContent: asText(stored.newContent),
-  formerId: asText(stored.formerId),
   editCount: finiteNumber(stored.editCount) ?? 1,
   isContested: stored.isContested === true,
   isFormer: stored.isFormer === true,
+  laterId: asText(stored.laterId),
 }))
 
 /** Names the text that an edit changes. */
 const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${documentId}`
+
+const sentencesOf = (body: string) => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
+
+/** Whether an edit writes all sentences anew that another one has replaced. What that one has added would be lost. */
+function isRewritten({ editType, oldContent, newContent }: ProposedEdit, later: ProposedEdit): boolean {
+  const written = getPlainTextFromEditorContent(later.newContent)
+  const isAnew = (sentence: string) => !!later.quote?.includes(sentence) && !written.includes(sentence)
+  const parts = diffArrays(sentencesOf(oldContent), sentencesOf(newContent))
+  const isCovered = parts.every(({ added, removed, value }, at) =>
+    removed ? value.every(isAnew) : !added || parts[at - 1]?.removed,
+  )
+  return editType === 'replace' && isCovered && parts.some(({ removed }) => removed)
+}
 
 /** The edits that wait for the author. Nothing of them is in a chapter yet. */
 export function createProposals(store: AppStore) {
@@ -82,25 +99,36 @@ export function createProposals(store: AppStore) {
     keptProposals.forget(id)
   }
 
-  /** The version before it counts again. */
+  const laterThan = ({ laterId }: ChapterEditProposal): ChapterEditProposal[] =>
+    all.value.filter(({ proposalId }) => proposalId === laterId).flatMap((one) => [one, ...laterThan(one)])
+
+  /** The version before it counts again, or belongs to the one after it. */
   function turnDown(id: string): void {
-    const formerId = all.value.find(({ proposalId }) => proposalId === id)?.formerId
-    all.value = all.value.map((one) => (one.proposalId === formerId ? { ...one, isFormer: false } : one))
+    const { isFormer = false, laterId } = all.value.find(({ proposalId }) => proposalId === id) ?? {}
+    all.value = all.value.map((one) => (one.laterId === id ? { ...one, isFormer, laterId } : one))
     dismissEditProposal(id)
     keepAll()
   }
 
   /** Each proposal of a reply contains the earlier ones, and takes their place. A later version stands behind the former. */
   function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, insteadOf = ''): void {
-    const isOf = (one: ChapterEditProposal, id: string) => one.replyId === id && textKeyOf(one) === textKeyOf(edit)
-    const earlier = all.value.find((one) => isOf(one, replyId))
+    const isHere = (one: ChapterEditProposal) => textKeyOf(one) === textKeyOf(edit)
+    const earlier = all.value.find((one) => one.replyId === replyId && isHere(one))
     const { oldContent: base, newContent: own } = edit
+    const { editType } = earlier && earlier.editType !== 'replace' ? earlier : edit
+    const { proposalId } = earlier ?? edit
+    const quote = `${earlier?.quote ?? ''}\n${edit.quote}`
     const editCount = mergedBody({ base, own }, base)?.editCount ?? 1
-    const proposal = { ...edit, formerId: edit.formerId || earlier?.formerId, projectId, replyId, editCount }
-    const isFormer = (one: ChapterEditProposal) => isOf(one, insteadOf) || one.proposalId === edit.formerId
-    const place = all.value.findLastIndex((one) => one === earlier || isFormer(one)) + 1 || all.value.length
-    all.value = all.value.map((one) => (isFormer(one) ? { ...one, isFormer: true } : one)).toSpliced(place, 0, proposal)
-    if (earlier) dismissEditProposal(earlier.proposalId)
+    const proposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount }
+    const versions = all.value.map((one) => {
+      if (one === earlier) return proposal
+      const isRedone = !one.isFormer && isHere(one) && isRewritten(one, proposal)
+      if (isRedone || one.proposalId === edit.formerId) return { ...one, isFormer: true, laterId: proposalId }
+      return one.replyId === insteadOf && isHere(one) ? { ...one, isFormer: true } : one
+    })
+    const isBefore = (one: ChapterEditProposal) => one.laterId === proposalId || one.replyId === insteadOf
+    const place = versions.findLastIndex(isBefore) + 1 || versions.length
+    all.value = earlier ? versions : versions.toSpliced(place, 0, proposal)
     keepAll()
   }
 
@@ -178,7 +206,7 @@ export function createProposals(store: AppStore) {
 
   /**
    * In the order in which they were asked for; only of two that replace the same words, the newer one first. One that is
-   * refused holds up no others. Its former versions go with one that is accepted. Answers how many have got into their texts.
+   * refused holds up no others. Answers how many have got into their texts.
    */
   async function accept(isMeant: (proposal: ChapterEditProposal) => boolean): Promise<number> {
     if (isAccepting.value) return 0
@@ -186,22 +214,25 @@ export function createProposals(store: AppStore) {
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const isReplaced = (one: ProposedEdit, { oldContent: base, newContent: own }: ProposedEdit) =>
-      one.oldContent === base && !!mergedBody({ base, own }, one.newContent)?.contested
+    const isAgainst = ({ oldContent: base, newContent: own }: ProposedEdit, earlier: ProposedEdit) =>
+      !!mergedBody({ base, own }, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
       const left = pendingEditProposals.value.filter((one) => !tried.has(one.proposalId) && isMeant(one))
-      return left.find((one, at) => !left.slice(at + 1).some((later) => isReplaced(one, later)))
+      return left.find((one, at) => !left.slice(at + 1).some((later) => isAgainst(later, one)))
     }
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)
+      const { oldContent: base, newContent: own } = proposal
+      const former = all.value.filter((one) => laterThan(one).includes(proposal))
+      const later = laterThan(proposal)
       try {
         if (!(await commit(proposal))) continue
         count++
-        for (let id = proposal.formerId; id; ) {
-          const former = all.value.find(({ proposalId }) => proposalId === id)
-          dismissEditProposal(id)
-          id = former?.formerId
-        }
+        for (const { proposalId } of former) dismissEditProposal(proposalId)
+        // What they have of it is in the text now.
+        const laid = (text: string) => mergedBody({ base, own }, text)?.text ?? text
+        all.value = all.value.map((one) => (later.includes(one) ? { ...one, oldContent: laid(one.oldContent) } : one))
+        keepAll()
         await followAccepted(proposal)
       } catch (error) {
         failures.push(error)

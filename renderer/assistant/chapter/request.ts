@@ -37,7 +37,7 @@ export interface Turn {
   history: readonly ChapterAssistantMessage[]
   enabledContextModules: readonly string[]
   /** What earlier replies have proposed. */
-  waitingEdits?: readonly (ProposedEdit & { replyId: string; isFormer?: boolean })[]
+  waitingEdits?: readonly (ProposedEdit & { replyId: string; isFormer?: boolean; laterId?: string })[]
 }
 
 /** The open chapter with the author's latest words, and its neighbours. Nothing when it is gone meanwhile. */
@@ -83,9 +83,10 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
   const { template, selection } = turn
-  const waitingEdits = (turn.waitingEdits ?? []).filter(
-    ({ chapterId, replyId, isFormer }) => chapterId === chapter.id && replyId !== turn.insteadOf && !isFormer,
-  )
+  const edits = (turn.waitingEdits ?? []).filter(({ chapterId }) => chapterId === chapter.id)
+  /** A reply that is asked anew may change again what it has changed. */
+  const asked = edits.filter(({ replyId }) => replyId === turn.insteadOf).map(({ proposalId }) => proposalId)
+  const waitingEdits = edits.filter(({ isFormer, laterId = '' }) => !isFormer || asked.includes(laterId))
   const lastEdit = turn.history.findLast((message) => editsOf(message).length > 0)
   const tellingEdits = new Set([lastEdit?.id, ...waitingEdits.map(({ replyId }) => replyId)])
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)

@@ -1,5 +1,5 @@
 import type { AppStore } from '@renderer/store'
-import { bookOf } from '@shared/chapters/book'
+import { type Book, bookOf } from '@shared/chapters/book'
 import { tieTo } from '@shared/chapters/plan-links'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { knownChapterStatus } from '@shared/chapters/status'
@@ -18,8 +18,8 @@ interface ChapterInfoForm
   summaryTyped: boolean
 }
 
-export function readChapterInfo(store: AppStore, chapter: ChapterRecord): ChapterInfoForm {
-  const { itemOf, summaryOf } = bookOf(store)
+export function readChapterInfo(store: AppStore, chapter: ChapterRecord, book: Book = store): ChapterInfoForm {
+  const { itemOf, summaryOf } = bookOf(book)
   const summary = summaryOf(chapter)
   return {
     volumeId: chapter.volumeId,
@@ -66,10 +66,10 @@ export function tellItem(store: AppStore, chapter: ChapterRecord, itemId: string
 /** The fields show what the chapter will tell. What the author has written there is never replaced. */
 export function bindOutlineItem(store: AppStore, chapter: ChapterRecord, form: ChapterInfoForm, itemId: string): void {
   const placed = { ...chapter, volumeId: form.volumeId }
-  const { chapter: told } = bookTelling(store, placed, itemId)
-  if (form.title === bookTelling(store, placed, form.outlineItemId).chapter.title) form.title = told.title
+  const book = bookTelling(store, placed, itemId)
+  if (form.title === bookTelling(store, placed, form.outlineItemId).chapter.title) form.title = book.chapter.title
   form.outlineItemId = itemId
-  if (!form.summaryTyped) form.summary = readChapterInfo(store, told).summary
+  if (!form.summaryTyped) form.summary = readChapterInfo(store, book.chapter, book).summary
 }
 
 /** An item left behind in the old volume would seem unwritten and soon get a second chapter, or take its episode back. */

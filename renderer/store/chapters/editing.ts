@@ -146,12 +146,12 @@ export function createChapterEditing(core: StoreCore) {
     const projectId = projectOfChapter(chapterId) ?? ''
     const held = workspaces.findChapter(projectId, chapterId)
     if (!held || held.outlineItemId === itemId) return
-    const context = workspaces.getChapterContext(projectId)
-    const item = bookOf(workspaces.getProjectWorkspace(projectId)).itemOf(held)
-    // Its author may have planned it before it had this item.
-    if (item && item.summary !== held.summary && ledger.wordCount(projectId, held) === 0)
-      keepChapter(core, projectId, held)
-    core.changeProject(projectId, (book) => ({ ...book, chapters: tieTo(book, held, itemId, context, formerTitle) }))
+    const book = workspaces.getProjectWorkspace(projectId)
+    const chapters = tieTo(book, held, itemId, workspaces.getChapterContext(projectId), formerTitle)
+    // Its author may have planned it before it had its item.
+    const isHeld = [...chapters, bookOf(book).itemOf(held)].some((each) => each?.summary === held.summary)
+    if (!isHeld && ledger.wordCount(projectId, held) === 0) keepChapter(core, projectId, held)
+    core.changeProject(projectId, (now) => ({ ...now, chapters }))
     cutTexts.clear()
   }
 

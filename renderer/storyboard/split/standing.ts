@@ -36,7 +36,7 @@ export async function keepStanding(
   const store = useAppStore()
   const workspace = store.getProjectWorkspace(projectId)
   const renamed = renamedIn(workspace)
-  const [rename, surely] = [renamer(renamed), renamer(surelyRenamed(workspace.characters))]
+  const [rename, sure] = [renamer(renamed), surelyRenamed(workspace.characters)]
   const isWhole = ({ content }: ChapterParallelDocument) => !isIncompleteScriptSplitDocument(content)
   const { segmentCount = 'unlimited' } = order.storyboardOptions ?? {}
   let made = { storyboard: output, kept: [] as number[] }
@@ -62,12 +62,11 @@ export async function keepStanding(
     const scriptThere = there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId))
     const { content, sourceText = '' } = withPresentNames(held, script, renamed)
     // 明月 was 沈明月 where her script had called her so, and does no more. Elsewhere it is the moon.
-    const then = surely(held.sourceText ?? '')
+    const then = renamer(sure)(held.sourceText ?? '')
     const isHers = (word: string) => then.includes(word) && !script.includes(word)
     const short = renamedCast(workspace.characters).map(([name, ...words]) => [name, ...words.filter(isHers)] as const)
     // The new ones beside them, and what is fixed for the film, call everybody so.
-    const called = (text: string) => renamer(short)(surely(text))
-    const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
+    const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), renamer([...sure, ...short]))
     const hasOtherCount = held.storyboardOptions?.segmentCount !== segmentCount
     const present = isOwn ? script : withSceneHead(script, sourceText)
     const former = { storyboard, script: sourceText, hasOtherCount, scriptThere }
