@@ -138,8 +138,8 @@ function findGap({ characterStates, relationships, untoldChapters, chapterTitles
   ].filter((chapter) => chapter > 0)
   const oldest = told.reduce((first, chapter) => Math.min(first, chapter), Number.POSITIVE_INFINITY)
   const { isNotice } = createAsideTests(chapterTitles)
-  const unread = untoldChapters.flatMap(({ place, reason }) => (reason === 'unread' && place > oldest ? place : []))
-  return unread.filter((place) => !isNotice(chapterTitles[place - 1] ?? ''))
+  const unread = untoldChapters.filter(({ place, reason }) => reason === 'unread' && place > oldest)
+  return unread.flatMap(({ place }) => (isNotice(chapterTitles[place - 1] ?? '') ? [] : place))
 }
 
 const gapNote = (gap: readonly number[], nameOf: NameChapter) =>
