@@ -151,13 +151,9 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
   const { summary, wordTarget } = toldVolume(volume, store.currentWorkspace)
+  const work = workOf([volume.title, volume.summary], plots.slice(0, place + 1))
   return {
-    ...projectContext(
-      store,
-      request,
-      workOf([volume.title, volume.summary], plots.slice(0, place + 1)),
-      endOfVolume(store, volume.id),
-    ),
+    ...projectContext(store, request, work, endOfVolume(store, volume.id)),
     previousVolume,
     nextVolume: beginningOf(volumeBehind(store, volume.id), plots),
     chapterVolumeTitle: volume.title,
