@@ -148,6 +148,7 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
   const behind = plan.filter(({ title }) => !written.every((plot) => hasLowerNumber(title, plot.title)))
   const plots = inVolumeOrder(placeAsInFile(plan, [...inBook, ...behind]), store.outlineVolumes)
   const own = plots.filter(({ volumeId }) => volumeId === volume.id)
+  const planned = pickFields(own, 'title', 'wordTarget', 'conflict', 'summary', 'status')
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
   const { summary, wordTarget } = toldVolume(volume, store.currentWorkspace)
@@ -160,11 +161,7 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
     chapterVolumeSummary: summary,
     chapterVolumeWordTarget: wordTarget,
     outlineTitles: nearestWithin(titlesOf(plots), place, roomOnLine(ROOM.titles)),
-    currentVolumeOutlineItems: nearestWithin(
-      pickFields(own, 'title', 'wordTarget', 'conflict', 'summary', 'status'),
-      own.length,
-      roomOnLine(ROOM.items),
-    ),
+    currentVolumeOutlineItems: nearestWithin(planned, planned.length, roomOnLine(ROOM.items)),
   } satisfies OutlineContext
 }
 
@@ -246,6 +243,8 @@ export async function buildItemEnhanceRequest(
   const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new', true)
   const { own: chapter, lastTold, place: position } = placeOfNode(book, item)
   const asked = [title, conflict, summary].join('\n')
+  const endOfOwn = outlineItems.findLastIndex((each) => each.volumeId === volumeId)
+  const told = pickFields(own, 'title', 'wordTarget', 'conflict', 'summary')
   return {
     task: 'outline-enhance',
     context: {
@@ -261,16 +260,8 @@ export async function buildItemEnhanceRequest(
       currentForm: { title, wordTarget, conflict, summary },
       volumeTitle: volume?.title ?? '',
       volumeSummary: volume?.summary ?? '',
-      outlineTitles: nearestWithin(
-        titlesOf(outlineItems),
-        outlineItems.findLastIndex((item) => item.volumeId === volumeId),
-        roomOnLine(ROOM.titles),
-      ),
-      currentVolumeOutlineItems: nearestWithin(
-        pickFields(own, 'title', 'wordTarget', 'conflict', 'summary'),
-        place,
-        roomOnLine(ROOM.items),
-      ),
+      outlineTitles: nearestWithin(titlesOf(outlineItems), endOfOwn, roomOnLine(ROOM.titles)),
+      currentVolumeOutlineItems: nearestWithin(told, place, roomOnLine(ROOM.items)),
     },
   }
 }
