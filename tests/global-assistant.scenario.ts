@@ -239,7 +239,7 @@ test('a reply that broke off says so, and is proposed together with the one that
   await ask(page, '最后一条好，用它')
   await shows(page, '好的。')
   await button(page, '生成写回提案').click()
-  await expect.poll(() => requests(studio, PROPOSAL)[1]?.prompt).toContain('盐路通到海边。')
+  await expect.poll(() => requests(studio, PROPOSAL)[1]?.prompt).toMatch(/等作者确认.*"title":"雾港".*盐路通到海边。/s)
 })
 
 test('the audit files its report, and a saved document can be opened', async () => {

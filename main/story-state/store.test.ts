@@ -549,6 +549,11 @@ describe('the story state', () => {
     expect(told(8)).toContain('沈砚: 位置[地牢]（截至《题2》）\n')
     expect(told(8)).toContain('林晚: 位置[城门]\n')
     expect(told(8)).toContain('决裂（截至《题2》）')
+
+    arrange('第1章', '第一卷完结感言', '第2章')
+    db.exec('UPDATE chapters SET word_count = 2000')
+    apply(1, change({ location: { to: '地牢' } }))
+    expect(told(3)).not.toMatch(/没有记录|截至/)
   })
 
   it('tells of one person what was told of two, once the card knows both names', () => {

@@ -1,6 +1,7 @@
 import { highestFirst, highestWithin, nearestWithin, roomIn } from '@shared/ai/context-budget'
 import { TELLS, type Telling } from '@shared/ai/nearness'
 import { blocks, lines } from '@shared/ai/prompt-layout'
+import { createAsideTests } from '@shared/text/unit-names'
 import { recordList } from '@shared/values'
 import { NORMAL_STATE } from './characters'
 import type {
@@ -130,13 +131,15 @@ export function nameRanges(places: readonly number[], nameOf: NameChapter): stri
 }
 
 /** Chapters that nobody has read, behind what is known: whatever stands here may have changed in them. */
-function findGap({ characterStates, relationships, untoldChapters }: StoryStateContext): number[] {
+function findGap({ characterStates, relationships, untoldChapters, chapterTitles }: StoryStateContext): number[] {
   const told = [
     ...characterStates.map(({ chapterIndex }) => chapterIndex),
     ...relationships.map(({ lastInteractionChapter }) => lastInteractionChapter ?? 0),
   ].filter((chapter) => chapter > 0)
   const oldest = told.reduce((first, chapter) => Math.min(first, chapter), Number.POSITIVE_INFINITY)
-  return untoldChapters.flatMap(({ place, reason }) => (reason === 'unread' && place > oldest ? [place] : []))
+  const { isNotice } = createAsideTests(chapterTitles)
+  const unread = untoldChapters.filter(({ place, reason }) => reason === 'unread' && place > oldest)
+  return unread.flatMap(({ place }) => (isNotice(chapterTitles[place - 1] ?? '') ? [] : place))
 }
 
 const gapNote = (gap: readonly number[], nameOf: NameChapter) =>

@@ -109,7 +109,8 @@ export function createContextEnrichment(
       // Others are told so with the state as a whole. What is planned of nobody yet may be about anybody.
       const partly = isAudit || isHybrid ? undefined : state
       const standing =
-        partly && (asked ? passages && rewritingNote(partly, contextWindow) : formatStateForPlans(partly))
+        partly &&
+        (asked ? (passages || earlier.length > 0) && rewritingNote(partly, contextWindow) : formatStateForPlans(partly))
       setBlock(context, 'passagesBlock', lines(standing, passages))
       const stateBlock = state ? formatStoryStateForPrompt(state, false, contextWindow) : ''
       if (isAudit) {

@@ -82,13 +82,18 @@ function editsOf(message: ChapterAssistantMessage): SaidEdit[] {
 export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: Turn): AiRequest<'chapter-assistant'> {
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
-  const { template, selection } = turn
-  const edits = (turn.waitingEdits ?? []).filter(({ chapterId }) => chapterId === chapter.id)
+  const { template, selection, insteadOf = '' } = turn
+  const edits = (turn.waitingEdits ?? []).filter(
+    ({ chapterId, documentId }) => chapterId === chapter.id && ['', document?.id].includes(documentId),
+  )
   /** A reply that is asked anew may change again what it has changed. */
-  const asked = edits.filter(({ replyId }) => replyId === turn.insteadOf).map(({ proposalId }) => proposalId)
-  const waitingEdits = edits.filter(({ isFormer, laterId = '' }) => !isFormer || asked.includes(laterId))
-  const lastEdit = turn.history.findLast((message) => editsOf(message).length > 0)
-  const tellingEdits = new Set([lastEdit?.id, ...waitingEdits.map(({ replyId }) => replyId)])
+  const asked = edits.filter(({ replyId }) => replyId === insteadOf).map(({ proposalId }) => proposalId)
+  const waitingEdits = edits.filter(({ proposalId, isFormer, laterId = '' }) =>
+    isFormer ? asked.includes(laterId) : !asked.includes(proposalId),
+  )
+  // Whoever is told of that reply goes on from it.
+  const history = turn.history.filter(({ id }, at, all) => id !== insteadOf && all[at + 1]?.id !== insteadOf)
+  const lastEdit = history.findLast((message) => editsOf(message).length > 0)
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
   const selectedText = selection?.text ?? ''
   const told = {
@@ -101,14 +106,14 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
     selectedText,
   }
   const context = buildChapterAssistantContext(told, {
-    recentMessages: saidBefore(withPlaces(turn.history, workspace, chapter.id), turn.prompt)
+    recentMessages: saidBefore(withPlaces(history, workspace, chapter.id), turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)
-      .map((message) => ({
-        role: message.role,
-        content: splitKnowledgeNotice(message.content).text,
-        saidIn: message.saidIn,
-        edits: tellingEdits.has(message.id) ? editsOf(message) : undefined,
+      .map(({ id, role, content, saidIn }) => ({
+        role,
+        content: splitKnowledgeNotice(content).text,
+        saidIn,
+        edits: lastEdit?.id === id ? editsOf(lastEdit) : undefined,
       })),
     waitingEdits,
     selectedText,

@@ -32,6 +32,7 @@ function saidBeforeReply({ store, at }: RunScope, replyId: string, prompt: strin
 
 async function requestProposal(scope: RunScope, userPrompt: string, assistantReply: string, replyId: string) {
   const { store, project, at, mode } = scope
+  const waiting = store.getGlobalAssistantSession(at.projectId, at.sessionId)?.proposal
   const { result } = await requestTrackedAi(taskOf(PROPOSAL_TASK_KEY, at, '生成写回提案'), {
     task: 'global-assistant-proposal',
     clientKey: PROPOSAL_TASK_KEY,
@@ -40,6 +41,7 @@ async function requestProposal(scope: RunScope, userPrompt: string, assistantRep
       ...projectMaterial(store, project, `${userPrompt}\n${assistantReply}`),
       assistantMode: mode,
       recentMessages: saidBeforeReply(scope, replyId, userPrompt),
+      waitingProposal: (waiting && withoutRequest(waiting, replyId)) ?? undefined,
       userPrompt,
       assistantReply: withoutTextMarks(assistantReply),
     },

@@ -9,6 +9,8 @@ export interface GlobalAssistantContext extends ProjectContext, StoryContext {
   projectConstraints: Excerpts<KnowledgeDocument>
   /** What was said before. */
   recentMessages: Excerpts<AssistantMessage>
+  /** What the author has neither taken into the project nor turned down. */
+  waitingProposal?: GlobalAssistantProposal
 }
 
 interface TurnFields {
@@ -16,8 +18,6 @@ interface TurnFields {
   /** The message that the reply is written into. What the run proposes is marked with it. */
   assistantReplyId: string
   projectWordCount: string
-  /** What the author has neither taken into the project nor turned down. */
-  waitingProposal?: GlobalAssistantProposal
 }
 
 export interface GlobalAssistantTasks {

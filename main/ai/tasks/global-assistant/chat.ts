@@ -101,7 +101,7 @@ export const globalAssistantHandler: AiTaskHandler<'global-assistant'> = {
           modeLines(context.assistantMode),
         ),
         materialBlocks(input),
-        optionalBlock('已经提出、还在等作者确认的提案', formatWaitingProposal(context.waitingProposal)),
+        formatWaitingProposal(context.waitingProposal),
         block('最近对话', formatTalk(context.recentMessages)),
         block('当前项目启用 skills', skills.length > 0 ? SKILLS_NOTE : ''),
         block('用户请求', textOf(context.userPrompt)),

@@ -1,4 +1,4 @@
-import { lines, textOf } from '@shared/ai/prompt-layout'
+import { lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
 import { CUT_MARK } from '@shared/assistant/cut-mark'
 import { cutText, recordList, type UnknownRecord } from '@shared/values'
 import { formatRecentMessages } from '../prompt/story'
@@ -46,7 +46,8 @@ export function formatWaitingProposal(proposal: unknown): string {
   const told = JSON.stringify(proposal, (name, value) =>
     INNER_FIELDS.has(name) || value === '' || (Array.isArray(value) && value.length === 0) ? undefined : value,
   )
-  return told ? lines(WAITING_HINT, cutText(told, WAITING_LENGTH, CUT_MARK)) : ''
+  const text = told && lines(WAITING_HINT, cutText(told, WAITING_LENGTH, CUT_MARK))
+  return optionalBlock('已经提出、还在等作者确认的提案', text)
 }
 
 export function formatKnowledgeDocuments(documents: unknown): string {

@@ -23,7 +23,7 @@ import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { FORM_CHOICES, FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
 import { recordList, scalarTextList, textFields, type UnknownRecord } from '@shared/values'
 import { formatTags } from '../prompt/cast'
-import { formatKnowledgeDocuments, formatTalk, takeRecords } from './material'
+import { formatKnowledgeDocuments, formatTalk, formatWaitingProposal, takeRecords } from './material'
 import { GLOBAL_ASSISTANT_CAPABILITIES, LOCKED_RULE, modeLines, SHORT_DRAMA_RULE } from './wording'
 
 const DEFAULT_SUMMARY = '已生成一组可确认的全局设定写回提案。'
@@ -199,6 +199,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
           modeLines(context.assistantMode),
         ),
         existingRecords(input),
+        formatWaitingProposal(context.waitingProposal),
         optionalBlock('此前的对话（用户选定其中的内容时，从这里照抄；其余不收录）', formatTalk(context.recentMessages)),
         block('用户请求', textOf(context.userPrompt)),
         block('助理回复', textOf(context.assistantReply)),

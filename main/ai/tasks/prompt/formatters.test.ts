@@ -15,6 +15,7 @@ import {
   formatOutlineItems,
   formatPreviousChapterHandoff,
   formatRecentMessages,
+  formatWaitingEdits,
   workflowDocumentBlocks,
 } from './story'
 
@@ -154,4 +155,14 @@ test('a conversation binds nobody, and what was said of another chapter names it
   expect(formatRecentMessages([])).toBe('')
   expect(formatRecentMessages([said])).toMatch(/^助理说过的.*为准。\n作者：本章不写林晚$/)
   expect(formatRecentMessages([{ ...said, saidIn: '雨夜' }])).toMatch(/都指那里。\n作者（在《雨夜》里）：本章不写林晚$/)
+})
+
+test('waiting edits are told as the paragraphs that they would write', () => {
+  const body = '<p>雨停了。</p><p>船夫没有抬头。</p>'
+  const edits = [
+    { oldContent: body, newContent: body.replace('雨停了', '雨还在下') },
+    { oldContent: body, newContent: `${body}<p>灯亮了。</p><p>有人敲门。</p>` },
+    { oldContent: '', newContent: '<p>开船。</p>' },
+  ]
+  expect(formatWaitingEdits(edits)).toBe('雨还在下。\n\n灯亮了。\n有人敲门。\n\n开船。')
 })

@@ -1,12 +1,14 @@
 // Outline, neighbouring chapters and story material, as every prompt shows them.
 
-import { notesWithin } from '@shared/ai/context-budget'
+import { notesWithin, noteWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { toldSummary } from '@shared/chapters/outline-summary'
 import { rankOfPlan, stateHint, TALK_HINT } from '@shared/knowledge/binding'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
+import { diffArrays } from 'diff'
 import { formatTags } from './cast'
 
 export function formatInspirationEntries(entries: unknown): string {
@@ -242,9 +244,16 @@ function formatSaidEdits(edits: unknown): string {
   const told = recordList(edits).map(({ old, text }) =>
     textOf(old) ? `把“${textOf(old)}”改成“${textOf(text)}”` : `写入“${textOf(text)}”`,
   )
-  return told.length > 0
-    ? `（这次提交的修改：${told.join('；')}。采纳了才在正文里，没有采纳也可以引用其中的文字来改。）`
-    : ''
+  return told.length > 0 ? `（这次提交的修改：${told.join('；')}。采纳了才在正文里。）` : ''
+}
+
+/** The paragraphs as they would get into the text now, whenever they were asked for. */
+export function formatWaitingEdits(edits: unknown): string {
+  const paragraphsOf = (body: unknown) => getPlainTextFromEditorContent(body).split('\n')
+  const changes = recordList(edits).flatMap((edit) =>
+    diffArrays(paragraphsOf(edit.oldContent), paragraphsOf(edit.newContent)).filter(({ added }) => added),
+  )
+  return noteWithin(changes.map(({ value }) => value.join('\n')).join('\n\n'), 8000)
 }
 
 export function formatRecentMessages(messages: unknown): string {

@@ -22,6 +22,7 @@ import {
   formatCurrentOutlineItem,
   formatRecentMessages,
   formatTextBehind,
+  formatWaitingEdits,
   OTHER_LANGUAGE_RULE,
   STORY_END_RULE,
 } from '../prompt/story'
@@ -135,6 +136,10 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
         retrievedKnowledgeBlock(input),
         optionalBlock('当前选中的文本', textOf(context.selectedText)),
         optionalBlock('最近的对话', formatRecentMessages(context.recentMessages)),
+        optionalBlock(
+          '等作者采纳的段落，新写的和改写的（还不在正文里；续写时当作已经写下，要改它们就引用其中的文字来替换）',
+          formatWaitingEdits(context.waitingEdits),
+        ),
         resolveWritingStyleInstruction(context),
         lines(optionalField('快捷动作', context.quickAction), field('作者的请求', context.userPrompt)),
       ),
