@@ -68,7 +68,7 @@ export function afterDeletion(store: AppStore, chapterIds: readonly string[]): s
 /** Answers how many there were. Whether a plot is told where its text was joined, only the author knows: half a chapter may be back. */
 export function deleteChapters(store: AppStore, confirm: Confirm, chapterIds: readonly string[]): number {
   const { joined } = plotsWithout(chapterIds, store.currentWorkspace)
-  const names = joined.map(({ title }) => `“${title}”`)
+  const names = joined.map((item) => `“${bookOf(store).presentItem(item.id)?.title}”`)
   const deleted = store.deleteChapters(chapterIds)
   if (names.length > 0 && store.currentProject?.projectKind === 'novel')
     void confirm({

@@ -98,3 +98,26 @@ test('of two who share a plot, one may begin with the second half, and what an a
   for (const itemId of ['出海', '对质']) tellItem(store, chapterOf('c5'), itemId)
   expect(store.chapterVersions.map(({ summary }) => summary)).toContain('船没有来。')
 })
+
+test('a prepared chapter that becomes half of the one before leaves a plot, and its author hears of that', async () => {
+  const { store, retitle } = await anOpenedBook(ALL)
+  const heard: string[] = []
+  store.onNotice((text) => heard.push(text))
+  retitle('c4', '第4章：出海')
+  expect(heard).toEqual([])
+  retitle('c3', '第3章：遗嘱（下）')
+  expect(heard).toEqual([expect.stringContaining('“第3章：验尸”')])
+  retitle('c3', '第3章：验尸')
+  // The last plot goes to the next new chapter.
+  retitle('c5', '第5章：验尸（下）')
+  expect(heard).toHaveLength(1)
+})
+
+test('what its author has planned in a chapter alone is not mixed with the plot of a blank namesake', async () => {
+  const { store, retitle, toldOf } = await anOpenedBook(ALL)
+  const id = store.createChapter()
+  retitle(id, '第6章：归来')
+  store.updateChapter(id, { summary: '她带着养父回港。' })
+  retitle(id, '第6章：对质')
+  expect(await toldOf(id)).toEqual(['第6章：对质', '她带着养父回港。', undefined, 1, '第5章：出海'])
+})

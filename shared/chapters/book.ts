@@ -144,9 +144,11 @@ export function bookOf({ chapters, outlineItems }: Book) {
   /** Prompts print six items: those around the chapter. From the volume before its own, only what is still to be written. */
   function planAround(chapter: ChapterRecord | undefined, plan: readonly OutlineItem[] = presentPlan()) {
     if (!chapter) return plan.slice(0, 6)
-    const { volumeId } = itemOf(chapter) ?? chapter
-    const items = inOrderOfText(plan.filter((item) => item.volumeId === volumeId))
     const isEnd = isEpilogue(chapter.title)
+    const home = itemOf(chapter) ?? chapter
+    // The last volume may have no plan yet.
+    const { volumeId } = (isEnd && !plan.some((item) => item.volumeId === home.volumeId) && plan.at(-1)) || home
+    const items = inOrderOfText(plan.filter((item) => item.volumeId === volumeId))
     const book = bookOf({ chapters, outlineItems: items })
     const nearest = isEnd && !itemOf(chapter) ? items.at(-1) : book.nearestItemOf(chapter)
     const own = chaptersOfBook(chapters, chapter.id).filter((each) => each.volumeId === chapter.volumeId)

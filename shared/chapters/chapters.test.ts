@@ -240,17 +240,18 @@ it.each([
   expect(around.map((item) => item.title)).toEqual(expected)
 })
 
-it.each(['o4', ''])(
-  'an epilogue that is written early is told how the story ends, whether it has a plot or not: "%s"',
-  (own) => {
-    const titles = ['第1章', '第2章', '第3章', '第4章', ...(own ? ['尾声'] : [])]
-    const outlineItems = titles.map((title, at) => anOutlineItem({ id: `o${at}`, title }))
-    const written = aChapter({ id: 'c0', title: '第1章', outlineItemId: 'o0' })
-    const epilogue = aChapter({ id: 'c4', title: '尾声', outlineItemId: own })
-    const around = bookOf({ chapters: [written, epilogue], outlineItems }).planAround(epilogue)
-    expect(around.map(({ title }) => title)).toEqual(titles.slice(-4))
-  },
-)
+it.each([
+  ['with a plot', 'o4', 'v1'],
+  ['without one', '', 'v1'],
+  ['in a volume without a plan', '', 'v2'],
+])('an epilogue that is written early is told how the story ends: %s', (_, own, volumeId) => {
+  const titles = ['第1章', '第2章', '第3章', '第4章', ...(own ? ['尾声'] : [])]
+  const outlineItems = titles.map((title, at) => anOutlineItem({ id: `o${at}`, title, volumeId: 'v1' }))
+  const written = aChapter({ id: 'c0', title: '第1章', outlineItemId: 'o0', volumeId: 'v1' })
+  const epilogue = aChapter({ id: 'c4', title: '尾声', outlineItemId: own, volumeId })
+  const around = bookOf({ chapters: [written, epilogue], outlineItems }).planAround(epilogue)
+  expect(around.map(({ title }) => title)).toEqual(titles.slice(-4))
+})
 
 it('a plot whose chapter was joined with the one before it is still told to those far behind', () => {
   const outlineItems = [1, 2, 3, 4, 5, 6, 7].map((at) => anOutlineItem({ id: `o${at}`, title: `第${at}章` }))

@@ -40,6 +40,12 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   return behind.find(({ id, status }) => status !== 'done' && tellersOf(id).length === 0)
 }
 
+/** The plot that had a chapter `before`. No new one will be offered it, as others go on behind it. */
+export function findLeftPlot(before: Book, now: Book): OutlineItem | undefined {
+  const [had, has] = [before, now].map((book) => bookOf(book).chapterOf)
+  return now.outlineItems.find(({ id, volumeId }) => had!(id) && !has!(id) && findNextItem(volumeId, now)?.id !== id)
+}
+
 /**
  * Among the chapters of its volume the new one stands as its item does among the items, and behind the others that the
  * item tells. Without an item it stands by its number.

@@ -257,7 +257,9 @@ export function tiesByName(book: Plan, chapterId: string, formerTitle: string, c
   const name = chapter && ownNameOf(chapter)
   if (!name || name === ownNameOf({ title: formerTitle })) return new Map()
   const isWritten = (one: ChapterRecord) => hasWrittenContent(one, context)
-  const isNamesake = (other: ChapterRecord) => ownNameOf(other) === name && (isWritten(other) || isWritten(chapter))
+  // What its author has planned in it alone is told under any name.
+  const isFixed = isWritten(chapter) || !(itemOf(chapter) || isPlaceholderSummary(chapter.summary))
+  const isNamesake = (other: ChapterRecord) => ownNameOf(other) === name && (isFixed || isWritten(other))
   // Two items may have one name, and each volume its own 尾声.
   const isOpen = ({ id, title, volumeId }: Unit) =>
     (volumeId === chapter.volumeId || !isNamedUnit(title)) && !tellersOf(id, chapterId).some(isNamesake)

@@ -23,9 +23,10 @@ export const isNamedUnit = (title: string): boolean => NAMED.test(title.trim())
 /** Whether the chapter stands behind the story of its volume. */
 export const isClosingUnit = (title: string): boolean => CLOSING.test(title.trim())
 
-/** Whether an episode's title or plot says that the drama ends with it. 原著大结局 and 《终章》 are only told of. */
-export const saysEnd = (text: string): boolean =>
-  /(?:^|集|[^\p{L}\p{N}《“])(?:(?:全[剧劇])?(?:大[结結]局|[终終]章)|全?[剧劇][终終])(?![\p{L}\p{N}》”])/mu.test(text)
+const END =
+  /(?:^|集|全[剧劇]|[^\p{L}\p{N}《“])(?<!下一?集.*)(?:大[结結]局|[终終]章|全?[剧劇][终終])(?![\p{L}\p{N}》”]|.[上中](?!\p{L}))/mu
+/** Whether an episode's title or plot says that the drama ends with it, not 《终章》, 原著大结局, 下集大结局 or 大结局（上）. */
+export const saysEnd = (text: string): boolean => END.test(text)
 
 const TO_READERS =
   /上架|感言|请假|[停断]更|更新|[月荐求]票|求(?:收藏|追读|支持)|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)|(?:^|[卷部书書])后[记記]$/

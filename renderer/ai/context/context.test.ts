@@ -536,7 +536,8 @@ test('an episode is ordered as the last only where its author has said how long 
     formOf('60集', { chapters: [aChapter({ id: '第2集', title, summary })] }) === last
   const ends = [told('第2集：大结局'), told('第2集：归航', '船靠岸。（全剧终）'), told('第2集', '大结局：船靠岸。')]
   const others = [told('第2集：终章前夜'), told('第2集', '她记得原著大结局。'), told('第2集', '两人合唱《终章》。')]
-  expect([ends, others]).toEqual([Array(3).fill(true), Array(3).fill(false)])
+  const before = [told('第2集：大结局（上）'), told('第2集', '船靠岸。下集：大结局'), told('第2集：大结局（下）')]
+  expect([ends, others, before]).toEqual([Array(3).fill(true), Array(3).fill(false), [false, false, true]])
 })
 
 test('the books of the pool share its room', () => {

@@ -53,7 +53,7 @@ it('writes no plot again whose chapter was joined with another one, unless its a
   expect(await nextWithout(store.selectedChapterId)).toEqual(['第3章：对质'])
   // Half a chapter that was put back.
   store.updateChapterContent(textOf('遗嘱'))
-  const asked = '“第4章：对质”的剧情写完了吗？'
+  const asked = '“第3章：对质”的剧情写完了吗？'
   expect(await nextWithout(store.selectedChapterId, 'acceptOther')).toEqual([asked, '第3章：对质'])
 })
 

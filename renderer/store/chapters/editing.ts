@@ -1,6 +1,7 @@
 import { bookOf } from '@shared/chapters/book'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import { findLeftPlot } from '@shared/chapters/outline-place'
 import { haveTwoNames, tiesByName, tieTo, withTie } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
@@ -165,6 +166,8 @@ export function createChapterEditing(core: StoreCore) {
     const [book, context] = [workspaces.getProjectWorkspace(projectId), workspaces.getChapterContext(projectId)]
     for (const [id, itemId] of tiesByName(book, chapterId, formerTitle, context))
       retie(id, itemId, id === chapterId ? formerTitle : undefined)
+    const left = findLeftPlot(book, workspaces.getProjectWorkspace(projectId))
+    if (left) core.notices.call(`“${left.title}”的剧情现在没有章节。要写它，请在大纲里给它创建章节`)
   }
 
   /** What was cut out of a chapter, and has got a name of its own, still tells what that does, not the plot it was offered. */

@@ -331,15 +331,15 @@ export function createOutlineItems(
 
   /**
    * What a drama is called without these episodes. Whatever stands right behind one that no item would bring back moves up to
-   * its number.
+   * its number. Where nothing is planned, only a blank one leaves no gap.
    */
   function titlesWithoutEpisodes(chapterIds: readonly string[]): Map<string, string> {
     const projectId = selectedProjectId.value
     const outlineItems = itemsOf(projectId)
-    if (outlineItems.length === 0) return new Map()
     const isGoing = ({ id }: Unit) => chapterIds.includes(id)
+    const leavesNoGap = (one: ChapterRecord) => outlineItems.length > 0 || core.ledger.wordCount(projectId, one) === 0
     const lastFirst = unplannedEpisodes(projectId)
-      .filter(isGoing)
+      .filter((one) => isGoing(one) && leavesNoGap(one))
       .sort((a, b) => (unitNumberOf(b.title) ?? 0) - (unitNumberOf(a.title) ?? 0))
     return titlesAfter(projectId, outlineItems, (units) =>
       lastFirst.reduce(

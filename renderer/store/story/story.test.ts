@@ -333,7 +333,7 @@ it.each([
   // The last group has nothing behind it.
   expect(store.episodesMovedByNext('v1')).toEqual([])
   store.deleteChapter(added)
-  if (state === 'planned') expect(titles()).toEqual(before)
+  expect(titles()).toEqual(before)
 })
 
 it('puts an item with a number where it belongs', async () => {
