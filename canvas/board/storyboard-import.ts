@@ -3,11 +3,11 @@ import type { CanvasImportResult, CanvasStoryboardContext, CanvasStoryboardImpor
 import { applyChange } from '@shared/changes/apply-change'
 import { sharedEnds } from '@shared/text/wording'
 import { groupBy, isSameValue } from '@shared/values'
-import type { BoardContent, CanvasCard, CardReference, ImportedSettings } from './card'
+import type { BoardContent, CanvasCard, ImportedSettings } from './card'
 import { isCalledSo } from './new-card'
 import { type BoardOutputs, hasMade } from './outputs'
 import { withPictures } from './project-pictures'
-import { showsSame } from './reference-marks'
+import { findSameShown } from './reference-marks'
 import {
   findSegments,
   hasNumberOf,
@@ -53,18 +53,13 @@ function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: 
   }
 }
 
-/**
- * The card that takes the place of another one. The text is the storyboard's, and what the author has chosen stays, but not
- * the face of somebody who has left.
- */
+/** The card in another's place: the storyboard's text, with what the author has chosen, but no face of who has left. */
 function succeed(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasAssetReference[]): CanvasCard {
   const { card } = follow(earlier, next, false, assets)
   const { model, mode, params, resolution, duration, ratio, frames, segment } = card
-  const showsAnyOf = (list: readonly CardReference[]) => (one: CardReference) =>
-    list.some((other) => showsSame(other, one, assets))
   const before = earlier.segment?.brought?.references ?? []
-  const left = before.filter((one) => !showsAnyOf(next.references)(one) && !isCalledSo(next.prompt, one))
-  const references = card.references.filter((one) => !showsAnyOf(left)(one))
+  const left = before.filter((one) => !findSameShown(one, next.references, assets) && !isCalledSo(next.prompt, one))
+  const references = card.references.filter((one) => !findSameShown(one, left, assets))
   return { ...next, model, mode, params, resolution, duration, ratio, references, frames, segment }
 }
 

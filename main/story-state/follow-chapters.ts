@@ -160,11 +160,8 @@ export function followChapters(db: SqliteDatabase, projectId: string): void {
     for (const [chapter, place] of moves) if (place === undefined) withdrawEvents(rows, chapter)
     retellCharacters(rows, { placeOf: placeOfRow })
     const moved = rows.all(TIMELINE).filter((row) => placeOfRow(row) !== row.chapter_index)
-    rows.exchange(
-      TIMELINE,
-      moved,
-      moved.map((row) => ({ ...row, chapter_index: placeOfRow(row) })),
-    )
+    const placed = moved.map((row) => ({ ...row, chapter_index: placeOfRow(row) }))
+    rows.exchange(TIMELINE, moved, placed)
     renumberThreads(rows, (chapter) => moves.get(Number(chapter)) ?? chapter)
   })
 }

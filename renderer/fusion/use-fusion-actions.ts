@@ -3,6 +3,7 @@
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
+import { bookOf } from '@shared/chapters/book'
 import {
   type BoardChange,
   changeGroup,
@@ -31,7 +32,14 @@ import { LACKS, scriptsWanted, wants } from './generation/wanted'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
-import { applyEpisodes, contestedItems, findNewItems, isDeletedThere, isInProject, ownBeside } from './project/outlines'
+import {
+  applyEpisodes,
+  contestedItems,
+  findNewItems,
+  isDeletedThere,
+  isInProject,
+  placesInBook,
+} from './project/outlines'
 import { applyScriptToFormal } from './project/script'
 import { useFusionBoard } from './use-fusion-board'
 
@@ -77,11 +85,10 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
   watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
-  const namesOf = (episodes: readonly FusionEpisodeSlot[]) =>
-    nameRanges(
-      episodes.map(({ episodeNumber }) => episodeNumber),
-      (number) => `第${number}${words.value.unit}`,
-    )
+  function namesOf(episodes: readonly FusionEpisodeSlot[]): string {
+    const numbers = episodes.map(({ episodeNumber }) => episodeNumber)
+    return nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
+  }
 
   /** What is there already is written again only after its author has read it. */
   function tellRewritten(wanted: readonly FusionEpisodeSlot[], what: keyof typeof LACKS): string {
@@ -150,7 +157,9 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   /** Nobody else knows whether a text of his own, under another title, is one of these episodes. */
   function tellOwn(board: FusionWorkspaceState, first: number, last: number): string {
     const deleted = namesOf(episodesWithin(board, first, last).filter((slot) => isDeletedThere(store, slot)))
-    const own = ownBeside(store, board)
+    const own = placesInBook(store, store.selectedProjectId, board).flatMap(({ chapter, slot }) =>
+      slot ? [] : (bookOf(store).itemOf(chapter) ?? chapter),
+    )
     const near = own.filter((unit) => clamp(numberOf(unit) ?? 0, first, last) === numberOf(unit))
     const titles = near.map(({ title }) => `“${title}”`).join('、')
     return (

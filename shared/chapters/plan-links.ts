@@ -55,21 +55,19 @@ export function findPairs(
       if (!plannedRange(item)) taken.add(item)
     }
   }
-  const within = (keyOf: (unit: Unit) => string | number | undefined) => (unit: Unit) => {
-    const key = keyOf(unit)
-    return key ? `${unit.volumeId}\n${key}` : ''
-  }
+  const within =
+    (keyOf: (unit: Unit) => string | number | undefined, isAnywhere = false) =>
+    (unit: Unit) => {
+      const key = keyOf(unit)
+      return key ? `${isAnywhere ? '' : unit.volumeId}\n${key}` : ''
+    }
   // A bare number is no title: it may have moved.
   match(within((unit) => (numberOf(unit) && !ownNameOf(unit) ? '' : normalizeLookupKey(unit.title))))
   if (isNumberedAnew(chapters, items)) match(nameOf)
   const found = chapters.map((chapter) => [chapter, pairs.get(chapter.id)] as const)
   const plannedNumber = numberAcross([...tied, ...found])
   match(within(plannedNumber), within(numberOf))
-  if (crosses)
-    match(
-      (unit) => String(plannedNumber(unit) ?? ''),
-      (unit) => String(numberOf(unit) ?? ''),
-    )
+  if (crosses) match(within(plannedNumber, true), within(numberOf, true))
   const ranges = items.filter(plannedRange)
   for (const chapter of ranges.length > 0 ? chapters.filter(({ id }) => !pairs.has(id)) : []) {
     const number = numberOf(chapter) ?? 0
@@ -188,12 +186,7 @@ export function withTie(book: Book, chapter: ChapterRecord, outlineItemId: strin
 export const isNamedAs = (chapter: Pick<Unit, 'title'>, item: Pick<Unit, 'title'>): boolean =>
   (ownNameOf(chapter) || chapter.title) === (ownNameOf(item) || item.title)
 
-/**
- * The chapters once this one tells another item, or none. A blank one takes the name of its plot, unless its author has named
- * it, and goes along to that, unless he has moved it by hand. With a blank chapter further on it exchanges plots. If it tells
- * what its author has just called it, it had `formerTitle` before: then it does so with any of that name, and stays where its
- * number belongs. Under the whole title of that one, or with no plot to give, it takes its place, too.
- */
+/** The chapters once this one tells another item, or none. With `formerTitle`, its author has just called it as that item. */
 export function tieTo(
   book: Plan,
   chapter: ChapterRecord,
@@ -220,6 +213,7 @@ export function tieTo(
   const isNovel = context.projectKind === 'novel'
   const isTyped = formerTitle !== chapter.title
   const at = chapters.findIndex(({ id }) => id === chapter.id)
+  // With a blank chapter further on it exchanges plots, and with any that is called so. Both may change places instead.
   if (isNovel && other && ownItemOf(other) && !hasWrittenContent(other, context)) {
     const taking = { ...chapter, outlineItemId: itemId, summary: other.summary }
     const giving = { ...other, outlineItemId: chapter.outlineItemId, summary: chapter.summary }
@@ -231,6 +225,7 @@ export function tieTo(
     if (isTaken && own?.volumeId === next.volumeId)
       return putting({ ...taking, title: titled(chapter, next) }, { ...giving, title: titled(other, own) })
   }
+  // It takes the name of its plot and goes along to that, unless its author has named it, or moved it by hand.
   const others = chapters.toSpliced(at, 1)
   const planned = nextChapterOf(bookOf({ outlineItems, chapters: others }).presentItem(itemId) ?? next, others)
   const staying = { ...told, title: titled(chapter, planned) }
@@ -244,13 +239,7 @@ export function tieTo(
 const wholeNameOf = ({ title }: Pick<Unit, 'title'>) =>
   ownNameOf({ title: title.replace(/(?:\s(?=[上中下续终])|[（(·])[上中下续终一二三四五六\d][)）]?$/, '') })
 
-/**
- * Chapter id → item id, for the ties that change once this chapter has got its title. With the name of an item it tells that,
- * and whoever told it under another name gives it up: it was only the next one of the plan when that chapter was made. Half
- * of a chapter tells what the other half does. While nobody has gone on with the plan behind it, a prologue or a notice to the
- * readers tells nothing of that, nor does what is put between others, by its number. No other title says
- * anything.
- */
+/** Chapter id → item id, for the ties that change once this chapter has got its title. */
 export function tiesByName(book: Plan, chapterId: string, formerTitle: string, context: ChapterContext): Ties {
   const { itemOf, tellersOf } = bookOf(book)
   const chapter = book.chapters.find(({ id }) => id === chapterId)
@@ -266,12 +255,11 @@ export function tiesByName(book: Plan, chapterId: string, formerTitle: string, c
   const number = numberOf(chapter)
   const hasItsNumber = (unit: Unit) => !!number && numberOf(unit) === number && unit.volumeId === chapter.volumeId
   const whole = wholeNameOf(chapter)
-  const itemCalled = (called: string) =>
-    book.outlineItems.find(
-      (item) => called && ownNameOf(item) === called && (whole || hasItsNumber(item)) && isOpen(item),
-    )
+  const open = book.outlineItems.filter((item) => (whole || hasItsNumber(item)) && isOpen(item))
+  const itemCalled = (called: string) => open.find((item) => called && ownNameOf(item) === called)
   const item = itemCalled(name) ?? itemCalled(whole)
   if (item) {
+    // For whoever told it under another name, it was only the next one of the plan.
     const givenUp = tellersOf(item.id, chapterId).filter((other) => wholeNameOf(other) !== whole)
     // Two chapters may exchange their names.
     return new Map([
@@ -280,8 +268,10 @@ export function tiesByName(book: Plan, chapterId: string, formerTitle: string, c
     ])
   }
   const others = chaptersOfBook(book.chapters).filter(({ id }) => id !== chapterId)
+  // Half of a chapter tells what the other half does.
   const half = whole !== name && others.find((other) => (whole ? wholeNameOf(other) === whole : hasItsNumber(other)))
   if (half) return new Map([[chapterId, half.outlineItemId]])
+  // While nobody has gone on with the plan, a prologue or a notice tells nothing of it, nor what is put between others.
   const told = itemOf(chapter)
   const next = told && book.outlineItems[book.outlineItems.indexOf(told) + 1]
   if (!told || (next && tellersOf(next.id, chapterId).length > 0)) return new Map()

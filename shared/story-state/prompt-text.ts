@@ -75,6 +75,8 @@ const threadLine = (nameOf: NameChapter) => (thread: ForeshadowingState) => {
   return `${thread.foreshadowingId}[${thread.status}]: ${thread.description} (${progress})`
 }
 
+const authorThreadLine = ({ title, description }: { title: string; description: string }) => `${title}: ${description}`
+
 const disguiseNote = ({ disguises = [] }: RelationshipState) =>
   disguises.map(({ name, person }) => `（“${name}”就是${person}；正文没有写明已经知情的人，都不知道）`).join('')
 
@@ -215,12 +217,7 @@ export function formatStoryStateForPrompt(
     lines(gapNote(gap, nameOf), rewritingNote(state, contextWindow)),
     section('角色当前状态', state.characterStates, characterLine(ageOf, nameOf)),
     section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, rooms.threads), threadLine(nameOf)),
-    isForReading &&
-      section(
-        '作者的线索 (标题就是编号)',
-        state.authorThreads ?? [],
-        ({ title, description }) => `${title}: ${description}`,
-      ),
+    isForReading && section('作者的线索 (标题就是编号)', state.authorThreads ?? [], authorThreadLine),
     section('关系网络', state.relationships.filter(tellsOfTie), relationshipLine(ageOf)),
     section('近期时间线', state.recentTimeline.filter(tellsSomething), timelineLine(nameOf)),
     section('世界规则', state.worldRules, ruleLine(nameOf)),
@@ -232,12 +229,10 @@ export function formatStoryStateForPrompt(
 const WINDOW_OF_PLANS = 32_000
 
 /** For whoever plans on, and may name anybody: of the people, those who are dead or hurt. */
-export const formatStateForPlans = (state: StoryStateContext): string =>
-  formatStoryStateForPrompt(
-    { ...state, characterStates: state.characterStates.filter(({ physicalState }) => unlessNormal(physicalState)) },
-    false,
-    WINDOW_OF_PLANS,
-  )
+export function formatStateForPlans(state: StoryStateContext): string {
+  const characterStates = state.characterStates.filter(({ physicalState }) => unlessNormal(physicalState))
+  return formatStoryStateForPrompt({ ...state, characterStates }, false, WINDOW_OF_PLANS)
+}
 
 /** In characters, of each who is named, and of each thread. */
 const FORMER_WOUNDS = 100

@@ -104,11 +104,8 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   const [lines, written] = [linesOf(before), linesOf(now)]
   const blocks = splitStoryboardVideoBlocks(storyboard)
   const missing = new Map(blocks.map(({ video }, segment) => [missedBy(video), [segment]]))
-  const { tellersAt, ownersAt } = readToldLines(
-    blocks.map(({ block }) => block),
-    lines,
-    missing,
-  )
+  const texts = blocks.map(({ block }) => block)
+  const { tellersAt, ownersAt } = readToldLines(texts, lines, missing)
   const changes = changesBetween(lines, written)
   const wordsIn = (script: readonly string[], start: number, end: number) =>
     script.slice(start, end).map(wordsOfLine).join('\n')

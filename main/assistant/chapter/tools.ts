@@ -164,16 +164,13 @@ export function createChapterTools(
   }
 
   /** Where the model doesn't say it, what is quoted from the open document is changed there, and all else in the chapter. */
-  async function readTextFor({ target, search }: ChapterEditRequest, inDocument: string, projectId: string) {
-    const quote = target ?? search
+  async function readTextFor(isQuotedIn: (html: unknown) => boolean, inDocument: string, projectId: string) {
     const isSaid = inDocument === 'true'
-    if (openDocumentId && inDocument !== 'false' && (isSaid || quote)) {
-      const { getChapterPlainText } = await loadEngine()
+    if (openDocumentId && inDocument !== 'false') {
       const stored = await bodies.readDocument(projectId, openDocumentId)
       const waiting = waitingEdits.filter(({ documentId }) => documentId === openDocumentId)
-      const texts = [proposed.get(openDocumentId)?.body ?? stored, ...waiting.map((edit) => asText(edit.newContent))]
-      const isQuoted = (html: string) => quote && findFlexibleTextRange(getChapterPlainText(html, projectKind), quote)
-      if (isSaid || texts.some(isQuoted)) return { documentId: openDocumentId, stored }
+      const texts = [proposed.get(openDocumentId)?.body ?? stored, ...waiting.map(({ newContent }) => newContent)]
+      if (isSaid || texts.some(isQuotedIn)) return { documentId: openDocumentId, stored }
     }
     return { documentId: '', stored: await bodies.read(projectId, chapterId) }
   }
@@ -214,11 +211,11 @@ export function createChapterTools(
       onEditApplied?.({ ...told, versionId })
       return `Edit applied: ${told.preview}. Snapshot version saved: ${versionId}`
     }
-    const { documentId, stored } = await readTextFor(edit, String(args.in_document), projectId)
-    if (!documentId) await assertAcceptable(projectId)
-    const { base, body } = proposed.get(documentId) ?? { base: stored, body: stored }
     const isQuotedIn = (html: unknown) =>
       !!quote && !!findFlexibleTextRange(getChapterPlainText(asText(html), projectKind), quote)
+    const { documentId, stored } = await readTextFor(isQuotedIn, String(args.in_document), projectId)
+    if (!documentId) await assertAcceptable(projectId)
+    const { base, body } = proposed.get(documentId) ?? { base: stored, body: stored }
     // “再短一点” speaks of words that wait for the author, and are in no text yet.
     const former = isQuotedIn(body)
       ? undefined

@@ -64,15 +64,11 @@ const ANY_TIE = `SELECT 1 FROM chapters AS chapter
   JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
   WHERE chapter.project_id = ? LIMIT 1`
 
-const readPlanUnits = (db: SqliteDatabase, projectId: string) =>
-  new Set(
-    statement(
-      db,
-      'SELECT id FROM chapters WHERE project_id = ? UNION SELECT id FROM outline_items WHERE project_id = ?',
-    )
-      .all(projectId, projectId)
-      .map(({ id }) => cellText(id)),
-  )
+function readPlanUnits(db: SqliteDatabase, projectId: string): Set<string> {
+  const sql = 'SELECT id FROM chapters WHERE project_id = ? UNION SELECT id FROM outline_items WHERE project_id = ?'
+  const rows = statement(db, sql).all(projectId, projectId)
+  return new Set(rows.map(({ id }) => cellText(id)))
+}
 
 function writeRecord(db: SqliteDatabase, change: WorkspaceEntityChange): boolean {
   const { op, entityType, projectId } = change

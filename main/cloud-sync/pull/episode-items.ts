@@ -92,11 +92,7 @@ function retell(db: SqliteDatabase, projectId: string, { title }: Row, item: Row
   return [cellText(item.id)]
 }
 
-/**
- * Their items take over what has been written into the episodes, and their order. Answers those that have changed. `former` is
- * what the episodes were: an item that had the same plot has the new one, too. Who has deleted the item of a script gets none
- * again unless the script is new here.
- */
+/** Items take over what has been written into their episodes, which were `former`, and their order. Answers the changed ones. */
 export function carryEpisodesToItems(
   db: SqliteDatabase,
   projectId: string,
@@ -109,6 +105,7 @@ export function carryEpisodesToItems(
     const itemId = cellText(episode?.outline_item_id)
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
     if (!episode) return []
+    // Who has deleted the item of a script gets none again.
     if (!item) return arriving.has(chapterId) || isPlanned(episode) ? makeItem(db, projectId, episode) : []
     const { volume_id, word_target } = episode
     const [planned, title] = [cellText(item.title), cellText(episode.title)]
@@ -119,6 +116,7 @@ export function carryEpisodesToItems(
     const isUnnamed = arriving.has(itemId) ? name !== planned : name === cleanEpisodeTitleBody(told?.title)
     const isTeams = isPlanned(episode) || !held?.content
     const summary = cellText(item.summary)
+    // An item that had the plot of its episode goes along with that.
     const words = {
       ...retitled({ title: planned, summary }, isTeams || isUnnamed ? title : followNumber(planned, planned, title)),
       ...((isTeams || arriving.has(itemId) || held.summary === summary) && plotOf(episode, item)),

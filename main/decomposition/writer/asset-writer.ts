@@ -82,10 +82,8 @@ function writeCards(db: SqliteDatabase, job: JobHead, found: FoundCards, targets
     const mutationId = `ldreceipt_${hashPayload({ job: job.id, output: job.outputVersion, entityType, entityId, payload })}`
     return { card, mutation: assetUpsert(job, { mutationId, entityType, entityId, payload }) }
   })
-  applyWorkspaceMutationBatch(
-    db,
-    writes.map(({ mutation }) => mutation),
-  )
+  const mutations = writes.map(({ mutation }) => mutation)
+  applyWorkspaceMutationBatch(db, mutations)
   return writes.map(({ card: { topic, id: cardId }, mutation: { entityId, mutationId: revision } }) => ({
     ...{ topic, cardId, entityId, revision },
     entityType: REF_TYPE[topic],

@@ -2,21 +2,19 @@ import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
 import { placedByPlan } from '@shared/chapters/outline-place'
-import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /**
  * Where a node of the plan stands among the chapters, also before it has one: what lies behind it is told to neither.
- * `lastTold` is the last chapter that it may hear of. `known` is its chapter, where no tie says so.
+ * `lastTold` is the last chapter that it may hear of.
  */
 export function placeOfNode(
   held: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
   { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
-  known?: ChapterRecord,
 ) {
   const chapters = chaptersOfBook(held.chapters)
-  const own = bookOf(held).tellersOf(id).at(-1) ?? known
+  const own = bookOf(held).tellersOf(id).at(-1)
   const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
   // The first of its volume stands at the end at first.
   const book = own ? chapters : placedByPlan({ ...held, chapters }, chapter)

@@ -36,10 +36,7 @@ function lengthOf({ projectKind }: ProjectRecord, { fusionWorkspace, outlineVolu
   return counts.reduce((sum, count) => sum + Number.parseInt(count, 10), 0)
 }
 
-/**
- * The number of the work's last chapter, if it is among the `count` at hand, else 0. What is planned so far may go on, and an
- * ending that was ordered by mistake closes every thread: in doubt no chapter is the last.
- */
+/** The number of the work's last chapter, if it is among the `count` at hand, else 0: an ending would close every thread. */
 export function endAmong(project: ProjectRecord, workspace: ProjectWorkspace, chapterId: string, count = 1): number {
   const book = chaptersOfBook(workspace.chapters)
   const chapter = book.at(-1)

@@ -50,6 +50,9 @@ const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${d
 
 const sentencesOf = (body: string) => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
 
+/** The text as the edit changes it. */
+const laidOver = ({ oldContent: base, newContent: own }: ProposedEdit, text: string) => mergedBody({ base, own }, text)
+
 /** Whether an edit writes all sentences anew that another one has replaced. What that one has added would be lost. */
 function isRewritten({ editType, oldContent, newContent }: ProposedEdit, later: ProposedEdit): boolean {
   const written = getPlainTextFromEditorContent(later.newContent)
@@ -114,11 +117,10 @@ export function createProposals(store: AppStore) {
   function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, insteadOf = ''): void {
     const isHere = (one: ChapterEditProposal) => textKeyOf(one) === textKeyOf(edit)
     const earlier = all.value.find((one) => one.replyId === replyId && isHere(one))
-    const { oldContent: base, newContent: own } = edit
     const { editType } = earlier && earlier.editType !== 'replace' ? earlier : edit
     const { proposalId } = earlier ?? edit
     const quote = `${earlier?.quote ?? ''}\n${edit.quote}`
-    const editCount = mergedBody({ base, own }, base)?.editCount ?? 1
+    const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
     const proposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount }
     const versions = all.value.map((one) => {
       if (one === earlier) return proposal
@@ -137,22 +139,18 @@ export function createProposals(store: AppStore) {
    * that were changed, too, get a card of their own, which shows what they would replace.
    */
   async function followText(proposal: ChapterEditProposal): Promise<ChapterEditProposal | undefined> {
-    const { proposalId, oldContent: base, newContent: own } = proposal
+    const { proposalId, oldContent: base } = proposal
     const text = proposal.documentId
       ? documentOf(proposal.documentId)
       : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
     const oldContent = text?.content ?? base
-    const merged = mergedBody({ base, own }, oldContent)
+    const merged = laidOver(proposal, oldContent)
     if (oldContent === base || !merged) return proposal
-    const { text: newContent, editCount, contested } = merged
-    const next: ChapterEditProposal[] = []
-    if (contested) {
-      const { text: newContent, editCount } = contested
-      next.push({ ...proposal, oldContent, newContent, editCount, isContested: true })
-    }
+    const { contested } = merged
+    const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
     const names = contested && { proposalId: uniqueId('edit'), replyId: uniqueId('edit') }
-    const fitting = editCount > 0 ? { ...proposal, ...names, oldContent, newContent, editCount } : undefined
-    if (fitting) next.push(fitting)
+    const fitting = merged.editCount > 0 ? { ...part(merged), ...names } : undefined
+    const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
     // All of it may have got into the text meanwhile.
     if (next.length === 0) dismissEditProposal(proposalId)
     for (const one of next) keptProposals.keep({ ...one, id: one.proposalId })
@@ -204,25 +202,20 @@ export function createProposals(store: AppStore) {
     for (const other of others) await followText(other).catch(() => undefined)
   }
 
-  /**
-   * In the order in which they were asked for; only of two that replace the same words, the newer one first. One that is
-   * refused holds up no others. Answers how many have got into their texts.
-   */
+  /** In their order, but of two that replace the same words the newer one first. Answers how many got into their texts. */
   async function accept(isMeant: (proposal: ChapterEditProposal) => boolean): Promise<number> {
     if (isAccepting.value) return 0
     isAccepting.value = true
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const isAgainst = ({ oldContent: base, newContent: own }: ProposedEdit, earlier: ProposedEdit) =>
-      !!mergedBody({ base, own }, earlier.newContent)?.contested
+    const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) => !!laidOver(later, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
       const left = pendingEditProposals.value.filter((one) => !tried.has(one.proposalId) && isMeant(one))
       return left.find((one, at) => !left.slice(at + 1).some((later) => isAgainst(later, one)))
     }
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)
-      const { oldContent: base, newContent: own } = proposal
       const former = all.value.filter((one) => laterThan(one).includes(proposal))
       const later = laterThan(proposal)
       try {
@@ -230,7 +223,7 @@ export function createProposals(store: AppStore) {
         count++
         for (const { proposalId } of former) dismissEditProposal(proposalId)
         // What they have of it is in the text now.
-        const laid = (text: string) => mergedBody({ base, own }, text)?.text ?? text
+        const laid = (text: string) => laidOver(proposal, text)?.text ?? text
         all.value = all.value.map((one) => (later.includes(one) ? { ...one, oldContent: laid(one.oldContent) } : one))
         keepAll()
         await followAccepted(proposal)

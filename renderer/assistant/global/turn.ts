@@ -1,5 +1,5 @@
 // One exchange with the agent.
-import { isAiCanceled, streamAi } from '@renderer/ai/client'
+import { type AiStreamProgress, isAiCanceled, streamAi } from '@renderer/ai/client'
 import { readToldPlan } from '@renderer/ai/context/told-plan'
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { announce } from '@renderer/design/announcements'
@@ -89,13 +89,10 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
     }
     const outlineItems = await readToldPlan(store, at.projectId, request.context.outlineItems)
     const context = { ...request.context, outlineItems, assistantReplyId: replyId }
+    const onProgress = (event: AiStreamProgress) => store.recordAssistantProgress(replyId, event, at)
     const { text, result, meta } = await streamAi(
       { ...request, context },
-      {
-        agent: true,
-        signal: run.signal,
-        onProgress: (event) => store.recordAssistantProgress(replyId, event, at),
-      },
+      { agent: true, signal: run.signal, onProgress },
     )
     store.mergeProducedGlobalAssistantProposal(meta, at.projectId)
     return { text, truncated: result?.truncated }

@@ -48,13 +48,8 @@ export function storyAround(
     [board.globalInstruction, ...(group?.macroSources ?? []).map(({ content }) => content)].join('\n'),
   ]
   // The rules of the project go with every request of the board.
-  const { knowledgeDocuments, ...material } = bookMaterial(
-    store,
-    projectId,
-    work,
-    { volumeId: volume?.id, chapterId: asked?.id, chapters },
-    ROOM,
-  )
+  const place = { volumeId: volume?.id, chapterId: asked?.id, chapters }
+  const { knowledgeDocuments, ...material } = bookMaterial(store, projectId, work, place, ROOM)
   const number = (asked && numberOf(asked)) ?? first
   return {
     ...material,

@@ -68,16 +68,10 @@ function followItem(store: AppStore, former: OutlineItem, written: FusionEpisode
   if (!item || !chapter) return
   const known = (field: 'title' | 'summary' | 'wordTarget') =>
     chapter[field] === written?.[field] || isStandIn(chapter[field]) ? chapter[field] : former[field]
-  const fields = ({ title, summary, wordTarget }: OutlineItem) => ({ title, summary, wordTarget })
-  changeRecord(
-    store,
-    { projectId: store.selectedProjectId, list: 'chapters', id: chapter.id },
-    {
-      base: { title: known('title'), summary: known('summary'), wordTarget: known('wordTarget') },
-      own: fields(item),
-    },
-    { late: 'yields' },
-  )
+  const base = { title: known('title'), summary: known('summary'), wordTarget: known('wordTarget') }
+  const { title, summary, wordTarget } = item
+  const address = { projectId: store.selectedProjectId, list: 'chapters', id: chapter.id } as const
+  changeRecord(store, address, { base, own: { title, summary, wordTarget } }, { late: 'yields' })
   void store.followTitle(chapter.id, chapter.title)
 }
 
@@ -149,17 +143,7 @@ export function placesInBook(
   return places
 }
 
-/** What the author has put beside the episodes. Nobody else knows whether it tells one that the board has planned. */
-export const ownBeside = (store: AppStore, board: FusionWorkspaceState) =>
-  placesInBook(store, store.selectedProjectId, board).flatMap(({ chapter, slot }) =>
-    slot ? [] : (bookOf(store).itemOf(chapter) ?? chapter),
-  )
-
-/**
- * The number that the project gives to an episode which it has not. An outline gives way to an item of the author's, which may
- * tell the same, unless it stands between two others. What is there of the board makes room in a drama. A novel's plan has
- * numbers of its own, whatever the text counts.
- */
+/** The number that the project gives to an episode which it has not, and what has it already, unless that makes room. */
 function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: number) {
   const { episodes, projectKind } = board
   const at = episodes.findIndex((episode) => episode.episodeNumber === episodeNumber)
@@ -167,7 +151,9 @@ function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: 
   const isThere = (episode: FusionEpisodeSlot) => isInProject(store, episode)
   const isBetween = episodes.slice(0, at).some(isThere) && episodes.slice(at + 1).some(isThere)
   const isPassing = isDrama && (isBetween || Boolean(episodes[at]?.scriptDraft))
+  // An item of the author's may tell the same.
   const givesWay = (own: ChapterRecord) => !isPassing && bookOf(store).itemOf(own) !== undefined
+  // A novel's plan has numbers of its own.
   const book = { ...store.getProjectWorkspace(store.selectedProjectId), ...(!isDrama && { chapters: [] }) }
   const places = placesInBook(store, store.selectedProjectId, board, givesWay, book)
   const place = places.find(({ slot }) => slot === episodes[at])

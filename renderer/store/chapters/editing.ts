@@ -115,13 +115,10 @@ export function createChapterEditing(core: StoreCore) {
     else revision.ignoring(put)
     if (persistMutation) queueChanges(projectId, next, given)
     if (moved)
-      workspaces.updateProjectWorkspace(projectId, (workspace) => ({
-        ...workspace,
-        chapters: inVolumeOrder(
-          insertIntoStory(removeById(workspace.chapters, chapterId), next),
-          workspace.outlineVolumes,
-        ),
-      }))
+      workspaces.updateProjectWorkspace(projectId, (held) => {
+        const chapters = insertIntoStory(removeById(held.chapters, chapterId), next)
+        return { ...held, chapters: inVolumeOrder(chapters, held.outlineVolumes) }
+      })
     if (needsSnapshot) persistence.schedulePersist('fast')
   }
 

@@ -153,12 +153,9 @@ export function createOutlineItems(
       if (core.ledger.wordCount(projectId, episode) === 0) return hasOwnName(episode.title) && unit.title !== title
       return episode.volumeId !== volumeId || haveTwoNames(episode, { title })
     }
-    return titlesAfter(projectId, itemsOf(projectId), (units) =>
-      added.reduce(
-        (held, item) => (held.some((unit) => isInTheWay(unit, item)) ? withRoomFor(item.title, held) : held),
-        units,
-      ),
-    )
+    const withRoom = (held: readonly Unit[], item: OutlineItem) =>
+      held.some((unit) => isInTheWay(unit, item)) ? withRoomFor(item.title, held) : held
+    return titlesAfter(projectId, itemsOf(projectId), (units) => added.reduce(withRoom, units))
   }
 
   /** The new item, and what the others are called beside it. */
@@ -190,10 +187,8 @@ export function createOutlineItems(
     const isMoved = ({ id, title }: Unit) => (titles.get(id) ?? title) !== title
     const moved = new Set([...outlineItems, ...chapters].filter(isMoved).map(({ id }) => id))
     const context = workspaces.getChapterContext(projectId)
-    return chapters.filter(
-      (chapter) =>
-        [chapter.id, chapter.outlineItemId].some((id) => moved.has(id)) && hasWrittenContent(chapter, context),
-    )
+    const hasMoved = ({ id, outlineItemId }: ChapterRecord) => moved.has(id) || moved.has(outlineItemId)
+    return chapters.filter((chapter) => hasMoved(chapter) && hasWrittenContent(chapter, context))
   }
 
   /** The written episodes that would get other numbers with these new items. */
@@ -318,11 +313,11 @@ export function createOutlineItems(
   const withoutItems = (dropped: readonly OutlineItem[]) =>
     itemsOf(selectedProjectId.value).filter((item) => !dropped.some(({ id }) => id === item.id))
 
+  const withoutGapOf = (left: readonly Unit[], { title }: Unit): readonly Unit[] => withoutGap(title, left)
+
   /** What stands right behind these items in a drama moves back: a gap would block its publication. */
   const titlesWithoutItems = (dropped: readonly OutlineItem[]) =>
-    titlesAfter(selectedProjectId.value, withoutItems(dropped), (units) =>
-      dropped.reduceRight((left, { title }) => withoutGap(title, left), units),
-    )
+    titlesAfter(selectedProjectId.value, withoutItems(dropped), (units) => dropped.reduceRight(withoutGapOf, units))
 
   function dropItems(dropped: readonly OutlineItem[], titles = titlesWithoutItems(dropped), more?: ItemChanges): void {
     for (const { id } of dropped) persistence.queueExplicitCloudDelete(selectedProjectId.value, 'outline_item', id)
@@ -341,12 +336,8 @@ export function createOutlineItems(
     const lastFirst = unplannedEpisodes(projectId)
       .filter((one) => isGoing(one) && leavesNoGap(one))
       .sort((a, b) => (unitNumberOf(b.title) ?? 0) - (unitNumberOf(a.title) ?? 0))
-    return titlesAfter(projectId, outlineItems, (units) =>
-      lastFirst.reduce(
-        (left, { title }) => withoutGap(title, left),
-        units.filter((unit) => !isGoing(unit)),
-      ),
-    )
+    const withoutGoing = (units: readonly Unit[]) => units.filter((unit) => !isGoing(unit))
+    return titlesAfter(projectId, outlineItems, (units) => lastFirst.reduce(withoutGapOf, withoutGoing(units)))
   }
 
   /** Answers how many were deleted. What is left of a drama is numbered without them, and the item of a copy goes with it. */

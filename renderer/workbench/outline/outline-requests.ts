@@ -148,27 +148,20 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
   const behind = plan.filter(({ title }) => !written.every((plot) => hasLowerNumber(title, plot.title)))
   const plots = inVolumeOrder(placeAsInFile(plan, [...inBook, ...behind]), store.outlineVolumes)
   const own = plots.filter(({ volumeId }) => volumeId === volume.id)
+  const planned = pickFields(own, 'title', 'wordTarget', 'conflict', 'summary', 'status')
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
   const { summary, wordTarget } = toldVolume(volume, store.currentWorkspace)
+  const work = workOf([volume.title, volume.summary], plots.slice(0, place + 1))
   return {
-    ...projectContext(
-      store,
-      request,
-      workOf([volume.title, volume.summary], plots.slice(0, place + 1)),
-      endOfVolume(store, volume.id),
-    ),
+    ...projectContext(store, request, work, endOfVolume(store, volume.id)),
     previousVolume,
     nextVolume: beginningOf(volumeBehind(store, volume.id), plots),
     chapterVolumeTitle: volume.title,
     chapterVolumeSummary: summary,
     chapterVolumeWordTarget: wordTarget,
     outlineTitles: nearestWithin(titlesOf(plots), place, roomOnLine(ROOM.titles)),
-    currentVolumeOutlineItems: nearestWithin(
-      pickFields(own, 'title', 'wordTarget', 'conflict', 'summary', 'status'),
-      own.length,
-      roomOnLine(ROOM.items),
-    ),
+    currentVolumeOutlineItems: nearestWithin(planned, planned.length, roomOnLine(ROOM.items)),
   } satisfies OutlineContext
 }
 
@@ -250,6 +243,8 @@ export async function buildItemEnhanceRequest(
   const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new', true)
   const { own: chapter, lastTold, place: position } = placeOfNode(book, item)
   const asked = [title, conflict, summary].join('\n')
+  const endOfOwn = outlineItems.findLastIndex((each) => each.volumeId === volumeId)
+  const told = pickFields(own, 'title', 'wordTarget', 'conflict', 'summary')
   return {
     task: 'outline-enhance',
     context: {
@@ -265,16 +260,8 @@ export async function buildItemEnhanceRequest(
       currentForm: { title, wordTarget, conflict, summary },
       volumeTitle: volume?.title ?? '',
       volumeSummary: volume?.summary ?? '',
-      outlineTitles: nearestWithin(
-        titlesOf(outlineItems),
-        outlineItems.findLastIndex((item) => item.volumeId === volumeId),
-        roomOnLine(ROOM.titles),
-      ),
-      currentVolumeOutlineItems: nearestWithin(
-        pickFields(own, 'title', 'wordTarget', 'conflict', 'summary'),
-        place,
-        roomOnLine(ROOM.items),
-      ),
+      outlineTitles: nearestWithin(titlesOf(outlineItems), endOfOwn, roomOnLine(ROOM.titles)),
+      currentVolumeOutlineItems: nearestWithin(told, place, roomOnLine(ROOM.items)),
     },
   }
 }
