@@ -1,4 +1,5 @@
 import { editChapter } from '@main/workspace/testing'
+import { linkNewcomers } from '@shared/chapters/plan-links'
 import { aChapter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { edit, type Machine, openOnTwoMachines, retrySync } from './testing'
@@ -76,6 +77,30 @@ it('a chapter that a teammate adds finds its item in the plan that lies here, un
   await retrySync(b)
   expect([await itemOf(b, '2'), await itemOf(b, '3')]).toEqual(['i2', ''])
   expect(await b.channels.invoke('readUnsharedWork', { projectId: 'p1' })).toMatchObject({ result: { chapters: 0 } })
+})
+
+it('what a co-author notes down under the number of a teammate’s chapter takes that only if it bears its name', async () => {
+  const outlineItems = [anOutlineItem({ id: 'i1', title: '第1章：葬礼' })]
+  const chapters = [aChapter({ id: '1', outlineItemId: 'i1', title: '第1章：葬礼', content: '<p>1</p>' })]
+  const projects = [aProject({ projectKind: 'novel' })]
+  const { a, b } = await openOnTwoMachines('team', aPayload({ chapters, outlineItems }, { projects }))
+  const planned = aChapter({ id: '2', outlineItemId: 'elsewhere', title: '第2章：遗嘱', summary: '遗嘱是空白的。' })
+  await edit(a, (page) => void page.workspaces.p1!.chapters.push(planned))
+  for (const summary of ['遗嘱是空白的。', '律师烧了遗嘱。']) {
+    await edit(a, (page) => editChapter(page, '2', { summary }))
+    await publish(a)
+    await retrySync(b)
+    const book = (await b.stored()).workspaces.p1!
+    const noted = (title: string) => {
+      const outlineItems = [...book.outlineItems, anOutlineItem({ id: 'own', title })]
+      const context = { projectKind: 'novel' as const, storedCharacterCount: () => 0 }
+      return linkNewcomers({ ...book, outlineItems }, context, (id) => id === 'own', true).chapters[1]
+    }
+    expect(noted('第2章：旧伞')).toMatchObject({ outlineItemId: '', summary })
+    expect(noted('第2章：遗嘱')).toMatchObject({ outlineItemId: 'own' })
+  }
+  const plan = await b.channels.invoke('previewCanonicalChapterPublication', { projectId: 'p1' })
+  expect(plan).toMatchObject({ success: true, result: { changes: [] } })
 })
 
 it('an author’s own machines agree on which chapter tells which item', async () => {

@@ -131,11 +131,7 @@ export function findRenewal(
   return isFew || !standInScenes(text, document.sourceText ?? '', script) ? videos : 'rest'
 }
 
-/**
- * The text that the storyboard is of with this report: the script once it has been found right on that, or mended wherever
- * that had changed. With only some segments `renewed` it is between the two, and notes which speeches these have left out
- * of the new `output`. Nothing where all is as before.
- */
+/** The script that the storyboard is of with this report; with one segment `renewed`, between two. Else nothing. */
 export function findSourceWith(
   report: StoryboardSoftCheckReport,
   document: ChapterParallelDocument,

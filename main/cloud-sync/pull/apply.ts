@@ -165,7 +165,7 @@ export function applyWorkspaceEntityPatches(
       ...[...deletedItems, ...deleteItems()].map(ofOutline('delete', 'outline_item')),
       ...(planned
         ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving, former)
-        : carryPlotsToItems(db, projectId, former)
+        : carryPlotsToItems(db, projectId, idsOfChapters(records), former)
       ).map(ofOutline('upsert', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]

@@ -129,17 +129,24 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-/** In a novel, an item goes on with the plot of its unwritten chapter, unless it had another one. */
+/**
+ * In a novel, an item goes on with the plot of its unwritten chapter, unless it had another one. Once the plan is here, a chapter
+ * whose item lies only on a teammate's machine has none: what is noted down under its number may be another story.
+ */
 export function carryPlotsToItems(
   db: SqliteDatabase,
   projectId: string,
+  chapterIds: readonly string[],
   former: ReadonlyMap<string, StoredChapter>,
 ): string[] {
   if (!holdsTeamText(db, projectId)) return []
-  return [...former.values()].flatMap(({ id, summary }) => {
+  const isPlanHere = readItemIds(db, projectId).length > 0
+  return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: cellText(chapter?.outline_item_id) })
-    if (!chapter || !isPlanned(chapter) || chapter.summary === summary || item?.summary !== summary) return []
+    if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
+    const summary = former.get(id)?.summary
+    if (!chapter || !item || !isPlanned(chapter) || chapter.summary === summary || item.summary !== summary) return []
     return retell(db, projectId, chapter, item, plotOf(chapter, item))
   })
 }

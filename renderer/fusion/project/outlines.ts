@@ -106,10 +106,7 @@ function writtenTexts(store: AppStore, itemId: string): FusionEpisodeSlot['writt
   return item && { title: item.title, wordTarget: item.wordTarget, conflict: item.conflict, summary: item.summary }
 }
 
-/**
- * The chapters of the book, also those that are only planned, with their episodes of the board. What that has not handed over
- * yet stands behind the episode before it, and behind what the author has put there, unless it gives way to that.
- */
+/** All chapters, also planned ones, with their episodes. What isn't handed over yet stands behind what the author put there. */
 export function placesInBook(
   store: AppStore,
   projectId: string,
