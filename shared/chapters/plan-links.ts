@@ -186,7 +186,7 @@ export function withTie(book: Book, chapter: ChapterRecord, outlineItemId: strin
 export const isNamedAs = (chapter: Pick<Unit, 'title'>, item: Pick<Unit, 'title'>): boolean =>
   (ownNameOf(chapter) || chapter.title) === (ownNameOf(item) || item.title)
 
-/** The chapters once this one tells another item, or none. With `formerTitle`, its author has just called it as that item. */
+/** The chapters once this one tells another item, or none. With `formerTitle`, it was just called as that. */
 export function tieTo(
   book: Plan,
   chapter: ChapterRecord,

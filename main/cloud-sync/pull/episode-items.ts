@@ -92,7 +92,7 @@ function retell(db: SqliteDatabase, projectId: string, { title }: Row, item: Row
   return [cellText(item.id)]
 }
 
-/** Items take over what has been written into their episodes, which were `former`, and their order. Answers the changed ones. */
+/** Items take over what was written into their episodes, which were `former`, and the order. Answers the changed. */
 export function carryEpisodesToItems(
   db: SqliteDatabase,
   projectId: string,

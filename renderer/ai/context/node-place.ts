@@ -5,7 +5,7 @@ import { placedByPlan } from '@shared/chapters/outline-place'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
-/** Where a node of the plan stands among the chapters, also before it has one. It may hear of `lastTold` and those before. */
+/** Where a node of the plan stands among the chapters, also without one. `lastTold` is the last it may hear of. */
 export function placeOfNode(
   held: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
   { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,

@@ -36,7 +36,7 @@ function lengthOf({ projectKind }: ProjectRecord, { fusionWorkspace, outlineVolu
   return counts.reduce((sum, count) => sum + Number.parseInt(count, 10), 0)
 }
 
-/** The number of the work's last chapter, if it is among the `count` at hand, else 0: an ending would close every thread. */
+/** The number of the work's last chapter, if among the `count` at hand. In doubt 0: an ending closes all threads. */
 export function endAmong(project: ProjectRecord, workspace: ProjectWorkspace, chapterId: string, count = 1): number {
   const book = chaptersOfBook(workspace.chapters)
   const chapter = book.at(-1)

@@ -106,7 +106,7 @@ function writtenTexts(store: AppStore, itemId: string): FusionEpisodeSlot['writt
   return item && { title: item.title, wordTarget: item.wordTarget, conflict: item.conflict, summary: item.summary }
 }
 
-/** All chapters, also planned ones, with their episodes. What isn't handed over yet stands behind what the author put there. */
+/** All chapters, also planned ones, with their episodes. What isn't handed over stands behind the author's own. */
 export function placesInBook(
   store: AppStore,
   projectId: string,
