@@ -10,9 +10,10 @@ type Assets = readonly CanvasAssetReference[]
 
 /**
  * The card with what its segment shows by now. A picture that the project has replaced keeps its place, new ones join at
- * the end.
+ * the end. Whoever has left the segment goes, also where the author had chosen the face.
  */
-export function withPictures(card: CanvasCard, brought: CardReference[], assets: Assets): CanvasCard {
+export function withPictures(card: CanvasCard, next: CanvasCard, assets: Assets): CanvasCard {
+  const { references: brought } = next
   const { segment, references } = card
   if (!segment) return card
   const before = segment.brought?.references ?? (card.isUntouched ? references : brought)
@@ -20,8 +21,9 @@ export function withPictures(card: CanvasCard, brought: CardReference[], assets:
     list.some((other) => showsSame(other, reference, assets))
 
   const fresh = brought.filter((reference) => !holds(before, reference))
+  const left = before.filter((reference) => !shownIn(brought)(reference) && !isCalledSo(next.prompt, reference))
   const kept = references.flatMap((reference) => {
-    if (!holds(before, reference)) return reference
+    if (!holds(before, reference)) return shownIn(left)(reference) ? [] : reference
     const same = brought.find(({ url }) => url === reference.url)
     return same ?? findSameShown(reference, fresh, assets) ?? []
   })

@@ -338,23 +338,29 @@ test('a card that takes the place of a clip is made as its author has chosen, wh
   expect(moved.cards.find(({ prompt }) => prompt === '船靠岸。')).toMatchObject({ model: '', ratio: '9:16' })
 })
 
-test('a face that the author has chosen goes on only where the next segment shows whom it is of', () => {
-  const [grey, blue, zhou] = [ASSETS[0]!, ASSETS[1]!, picture('zhou', '周屿')]
-  const bring = (board: BoardContent, line: string, ...pictures: CanvasAssetReference[]) => {
-    const outputs = Object.fromEntries(board.cards.map(({ id }) => [id, { results: [VIDEO] }]))
-    const { videos } = parseStoryboardVideos(`## 视频编号 1\n\n${line}`)
-    const segments = [{ video: 1, people: [], pictures, unclear: [] }]
-    return importStoryboard(board, outputs, { ...IMPORT, videos, segments }).content
-  }
-  const whole = bring(EMPTY_BOARD, '林晚和周屿对峙。', grey, zhou)
-  const references = [blue, zhou].map((asset) => referenceTo(asset)!)
-  const board = { ...whole, cards: [{ ...cardOf(whole), references, isUntouched: undefined }] }
-  const urlsOf = ({ cards }: BoardContent) => cards[1]?.references.map(({ url }) => url)
-  expect(urlsOf(bring(board, '林晚盯着他。', grey))).toEqual([blue.referenceUrl])
-  expect(urlsOf(bring(board, '周屿转身。', zhou))).toEqual([zhou.referenceUrl])
-  // There are two of that name by now, of whom the author has chosen one.
-  expect(urlsOf(bring(board, '林晚转身。'))).toEqual([blue.referenceUrl])
-})
+test.each([
+  ['clip', [VIDEO]],
+  ['open card', []],
+])(
+  'a face that the author has chosen goes on from a %s only where the next segment shows whom it is of',
+  (_, results) => {
+    const [grey, blue, zhou] = [ASSETS[0]!, ASSETS[1]!, picture('zhou', '周屿')]
+    const bring = (board: BoardContent, line: string, ...pictures: CanvasAssetReference[]) => {
+      const outputs = Object.fromEntries(board.cards.map(({ id }) => [id, { results }]))
+      const { videos } = parseStoryboardVideos(`## 视频编号 1\n\n${line}`)
+      const segments = [{ video: 1, people: [], pictures, unclear: [] }]
+      return importStoryboard(board, outputs, { ...IMPORT, videos, segments }).content
+    }
+    const whole = bring(EMPTY_BOARD, '林晚和周屿对峙。', grey, zhou)
+    const references = [blue, zhou].map((asset) => referenceTo(asset)!)
+    const board = { ...whole, cards: [{ ...cardOf(whole), references, isUntouched: undefined }] }
+    const urlsOf = ({ cards }: BoardContent) => cards.at(-1)?.references.map(({ url }) => url)
+    expect(urlsOf(bring(board, '林晚盯着他。', grey))).toEqual([blue.referenceUrl])
+    expect(urlsOf(bring(board, '周屿转身。', zhou))).toEqual([zhou.referenceUrl])
+    // There are two of that name by now, of whom the author has chosen one.
+    expect(urlsOf(bring(board, '林晚转身。'))).toEqual([blue.referenceUrl])
+  },
+)
 
 test('a clip keeps its shape when the storyboard names one only now, and an open card takes it', () => {
   const open = { ...IMPORT, videos: IMPORT.videos.map((video) => ({ ...video, ratio: undefined })) }

@@ -7,7 +7,6 @@ import type { BoardContent, CanvasCard, ImportedSettings } from './card'
 import { isCalledSo } from './new-card'
 import { type BoardOutputs, hasMade } from './outputs'
 import { withPictures } from './project-pictures'
-import { findSameShown } from './reference-marks'
 import {
   findSegments,
   hasNumberOf,
@@ -27,7 +26,7 @@ const settingsOf = (card: ImportedSettings) => ({ ...textsOf(card), references: 
  * clip that was made while nobody had named one: else it would count as outdated.
  */
 function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: readonly CanvasAssetReference[]) {
-  const card = withPictures(earlier, next.references, assets)
+  const card = withPictures(earlier, next, assets)
   const [now, own] = [textsOf(card), textsOf(next)]
   const base = earlier.segment?.brought ?? (earlier.isUntouched ? now : own)
   const { value, contested } = applyChange(now, { base: textsOf(base), own }, { late: 'yields' })
@@ -53,13 +52,10 @@ function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: 
   }
 }
 
-/** The card in another's place: the storyboard's text, with what the author has chosen, but no face of who has left. */
+/** The card that takes the place of another one. The text is the storyboard's, and what the author has chosen stays. */
 function succeed(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasAssetReference[]): CanvasCard {
   const { card } = follow(earlier, next, false, assets)
-  const { model, mode, params, resolution, duration, ratio, frames, segment } = card
-  const before = earlier.segment?.brought?.references ?? []
-  const left = before.filter((one) => !findSameShown(one, next.references, assets) && !isCalledSo(next.prompt, one))
-  const references = card.references.filter((one) => !findSameShown(one, left, assets))
+  const { model, mode, params, resolution, duration, ratio, references, frames, segment } = card
   return { ...next, model, mode, params, resolution, duration, ratio, references, frames, segment }
 }
 

@@ -12,6 +12,7 @@ import { withStandingSegments } from '@shared/storyboard/standing-segments'
 import { isLabelled, linesOf, withSceneHead, wordsOfLine } from '@shared/storyboard/told-lines'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { anyOf } from '@shared/text/search'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { copySegmentImages } from '../segment-images'
@@ -23,6 +24,12 @@ interface SplitEpisode extends Pick<SplitTarget, 'documentId' | 'replaced'> {
   /** The storyboards of the drama, as they were when it was ordered. */
   documents: readonly ChapterParallelDocument[]
 }
+
+/** A word with the letter before it, and with what follows: 外明月, 明月高. */
+const placesOf = (word: string, text = ''): string[] =>
+  [...text.matchAll(new RegExp(`(\\p{L}?)${anyOf([word])}([\\p{L}：（]?)`, 'gu'))].flatMap(
+    ([, before = '', after = '']) => [before + word, word + after].filter((place) => place !== word),
+  )
 
 /**
  * Puts the segments back of which the script is as it was, in what a like order has made anew. A scene that has come from
@@ -37,6 +44,10 @@ export async function keepStanding(
   const workspace = store.getProjectWorkspace(projectId)
   const renamed = renamedIn(workspace)
   const [rename, sure] = [renamer(renamed), surelyRenamed(workspace.characters)]
+  const cast = renamedCast(workspace.characters)
+  // What is still called 明月 is the moon, and no 沈明月 who has another name.
+  const now = renamer(sure)(`${script}\n${output}`)
+  const moons = cast.flatMap(([, ...former]) => former.flatMap((word) => placesOf(word, now)))
   const isWhole = ({ content }: ChapterParallelDocument) => !isIncompleteScriptSplitDocument(content)
   const { segmentCount = 'unlimited' } = order.storyboardOptions ?? {}
   let made = { storyboard: output, kept: [] as number[] }
@@ -61,12 +72,14 @@ export async function keepStanding(
     const there = isOwn ? undefined : workspace.chapters.find(({ id }) => id === held.chapterId)
     const scriptThere = there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId))
     const { content, sourceText = '' } = withPresentNames(held, script, renamed)
-    // 明月 was 沈明月 where her script had called her so, and does no more. Elsewhere it is the moon.
     const then = renamer(sure)(held.sourceText ?? '')
-    const isHers = (word: string) => then.includes(word) && !script.includes(word)
-    const short = renamedCast(workspace.characters).map(([name, ...words]) => [name, ...words.filter(isHers)] as const)
+    // She was 明月 where her script has called her so, and beside no moon also where it has not.
+    const isHers = (word: string) =>
+      placesOf(word, now.includes(word) ? then : held.sourceText).some((place) => !moons.includes(place))
+    const short = cast.map(([name, ...former]) => [name, ...former.filter(isHers)] as const)
+    const called = renamer([...moons.map((place) => [place] as const), ...sure, ...short])
     // The new ones beside them, and what is fixed for the film, call everybody so.
-    const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), renamer([...sure, ...short]))
+    const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
     const hasOtherCount = held.storyboardOptions?.segmentCount !== segmentCount
     const present = isOwn ? script : withSceneHead(script, sourceText)
     const former = { storyboard, script: sourceText, hasOtherCount, scriptThere }
