@@ -3,7 +3,6 @@
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
-import { bookOf } from '@shared/chapters/book'
 import {
   type BoardChange,
   changeGroup,
@@ -32,14 +31,7 @@ import { LACKS, scriptsWanted, wants } from './generation/wanted'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
-import {
-  applyEpisodes,
-  contestedItems,
-  findNewItems,
-  isDeletedThere,
-  isInProject,
-  placesInBook,
-} from './project/outlines'
+import { applyEpisodes, contestedItems, findNewItems, isDeletedThere, isInProject, ownBeside } from './project/outlines'
 import { applyScriptToFormal } from './project/script'
 import { useFusionBoard } from './use-fusion-board'
 
@@ -157,9 +149,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   /** Nobody else knows whether a text of his own, under another title, is one of these episodes. */
   function tellOwn(board: FusionWorkspaceState, first: number, last: number): string {
     const deleted = namesOf(episodesWithin(board, first, last).filter((slot) => isDeletedThere(store, slot)))
-    const own = placesInBook(store, store.selectedProjectId, board).flatMap(({ chapter, slot }) =>
-      slot ? [] : (bookOf(store).itemOf(chapter) ?? chapter),
-    )
+    const own = ownBeside(store, board)
     const near = own.filter((unit) => clamp(numberOf(unit) ?? 0, first, last) === numberOf(unit))
     const titles = near.map(({ title }) => `“${title}”`).join('、')
     return (

@@ -129,10 +129,7 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-/**
- * In a novel, an item goes on with the plot of its unwritten chapter, unless it had another one. Once the plan is here, a chapter
- * whose item lies only on a teammate's machine has none: what is noted down under its number may be another story.
- */
+/** In a novel, an item goes on with the plot of its unwritten chapter, unless it had another one. */
 export function carryPlotsToItems(
   db: SqliteDatabase,
   projectId: string,
@@ -144,6 +141,7 @@ export function carryPlotsToItems(
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: cellText(chapter?.outline_item_id) })
+    // Its item lies on a teammate's machine. What is noted down here under its number may be another story.
     if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
     const summary = former.get(id)?.summary
     if (!chapter || !item || !isPlanned(chapter) || chapter.summary === summary || item.summary !== summary) return []

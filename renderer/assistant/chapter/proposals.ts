@@ -94,7 +94,6 @@ export function createProposals(store: AppStore) {
     { immediate: true },
   )
 
-  /** In their order. */
   const keepAll = () => keptProposals.keep(...all.value.map((one) => ({ ...one, id: one.proposalId })).reverse())
 
   function dismissEditProposal(id: string): void {

@@ -140,6 +140,12 @@ export function placesInBook(
   return places
 }
 
+/** What the author has put beside the episodes. */
+export const ownBeside = (store: AppStore, board: FusionWorkspaceState) =>
+  placesInBook(store, store.selectedProjectId, board).flatMap(({ chapter, slot }) =>
+    slot ? [] : (bookOf(store).itemOf(chapter) ?? chapter),
+  )
+
 /** The number that the project gives to an episode which it has not, and what has it already, unless that makes room. */
 function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: number) {
   const { episodes, projectKind } = board

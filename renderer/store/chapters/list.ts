@@ -92,7 +92,6 @@ export function createChapterList(core: StoreCore, navigation: Navigation, editi
     return normalizeChapterDraft({ volumeId, title, wordTarget }, kind)
   }
 
-  /** Answers its id. */
   function addNextChapter(next: ChapterRecord): string {
     const item = bookOf(workspace()).itemOf(next)
     if (item && projectKind() === 'short-drama') return createChapterFromOutlineItem(item)
