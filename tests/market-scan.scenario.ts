@@ -6,7 +6,7 @@ import { openStudio } from './harness'
 import { desktopBox } from './harness/driver'
 import { button } from './harness/home'
 import { startNovelSites } from './harness/novel-sites'
-import { choosePanel, openPanel, shows } from './harness/workbench'
+import { choosePanel, openPanel, save, shows } from './harness/workbench'
 import { waitFor } from './waits'
 
 const CHAPTER = 'market-chapter-deconstruct'
@@ -68,7 +68,7 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   expect(paid()).toBe(5)
   await press('拆书')
   await shows(studio.page, '《夜渡》已经拆完')
-  await press('取消')
+  await save(studio.page, '取消')
   sites.books['21'] = { title: '夜渡', chapters: chaptersOf(6) }
   await studio.page.getByLabel('拆前几章').fill('6')
   await press('拆书')

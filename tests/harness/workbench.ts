@@ -16,7 +16,7 @@ export async function openPanel({ page }: Studio, title: string, panel: string):
   await choosePanel(page, panel)
 }
 
-/** Presses a button of the dialog on show, and waits until that has gone. */
+/** Presses a button of the dialog on show, and waits until that has gone: at its end it takes the keyboard back. */
 export async function save(page: Page, name = '保存'): Promise<void> {
   await page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
   // One that was answered before may still be on its way out.
