@@ -77,6 +77,7 @@ test('an episode shows what it needs, what is missing, and which picture stands 
   // An arrow is in the new picture at the place where it was drawn, and a label that nobody has confirmed too.
   await button(linCard, '预览林晚角色图').click()
   await button(page, '箭头').click()
+  await page.locator('img:has(+ * > canvas)').evaluate((image: HTMLImageElement) => image.decode())
   const box = (await page.locator('canvas').boundingBox())!
   await page.mouse.move(box.x + 0.25 * box.width, box.y + 0.5 * box.height)
   await page.mouse.down()
