@@ -89,10 +89,9 @@ test('an episode shows what it needs, what is missing, and which picture stands 
   // A busy machine may not have told the size of the picture when the studio gives up. The marks stay for another try.
   const saved = page.getByText('标注图片已保存并切换到新的备用图')
   const isLate = page.getByText('无法读取站位图底图尺寸')
-  while (!(await saved.isVisible())) {
-    await isLate.waitFor({ state: 'hidden' })
+  for (let failures = 0; !(await saved.isVisible()); failures++) {
     await button(page, '保存为新图片').click()
-    await saved.or(isLate).first().waitFor()
+    await saved.or(isLate.nth(failures)).first().waitFor()
   }
   await page.keyboard.press('Escape')
   const images = storedImages(studio, ASSET_KINDS.character, '林晚')
