@@ -93,9 +93,8 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   )
   // Whoever is told of that reply, or of one in whose place it has come, goes on from it.
   const redone = edits.flatMap(({ replyId, isFormer, laterId }) => (isFormer && !laterId ? replyId : []))
-  const isRedone = (message?: ChapterAssistantMessage) =>
-    !!insteadOf && !!message && [insteadOf, ...redone].includes(message.id)
-  const history = turn.history.filter((message, at, all) => !isRedone(message) && !isRedone(all[at + 1]))
+  const gone = insteadOf ? [insteadOf, ...redone] : []
+  const history = turn.history.filter(({ id }, at, all) => !gone.includes(id) && !gone.includes(all[at + 1]?.id ?? ''))
   const lastEdit = history.findLast((message) => editsOf(message).length > 0)
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
   const selectedText = selection?.text ?? ''
