@@ -141,11 +141,10 @@ export function placesInBook(
 }
 
 /** What the author has put beside the episodes. Half of one tells the other half's outline. */
-export function ownBeside(store: AppStore, board: FusionWorkspaceState) {
-  const planned = new Set(board.episodes.map(({ outlineItemId }) => outlineItemId))
-  const own = placesInBook(store, store.selectedProjectId, board).filter(({ slot }) => !slot)
-  return own.map(({ chapter }) => bookOf(store).itemOf(chapter) ?? chapter).filter(({ id }) => !planned.has(id))
-}
+export const ownBeside = (store: AppStore, board: FusionWorkspaceState) =>
+  placesInBook(store, store.selectedProjectId, board)
+    .flatMap(({ chapter, slot }) => (slot ? [] : (bookOf(store).itemOf(chapter) ?? chapter)))
+    .filter(({ id }) => !board.episodes.some(({ outlineItemId }) => outlineItemId === id))
 
 /** The number that the project gives to an episode which it has not, and what has it already, unless that makes room. */
 function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: number) {

@@ -114,15 +114,14 @@ export function createOutlineItems(
     const changedIds = new Set(changed.map(({ id }) => id))
     const own = unplannedEpisodes(projectId)
     const before = [...itemsOf(projectId), ...own, ...gone]
-    const counted = [before, [...items, ...withTitles(own, titles), ...added]] as const
+    const all = [before, [...items, ...withTitles(own, titles), ...added]] as const
     const set = () =>
       changeProject(projectId, (held) => {
         const present = { ...held, chapters: withTitles(held.chapters, titles) }
         const isBlank = (chapter: ChapterRecord) => core.ledger.wordCount(projectId, chapter) === 0
         const chapters = followItems(present, items, { kind, movedId, isBlank })
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
-        const [former, now] = kind !== 'novel' && counted.every(countsThrough) ? counted : [held.outlineItems, items]
-        const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, former, now)
+        const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items, all)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         const changedItems = items.filter(({ id }) => changedIds.has(id))
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changedItems) : workspace
