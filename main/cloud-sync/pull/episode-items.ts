@@ -129,7 +129,7 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-/** In a novel, an item goes on with the plot of its unwritten chapter, unless it had another one. */
+/** In a novel, an item goes on with the plot of its unwritten chapter, or without one, unless it had another. */
 export function carryPlotsToItems(
   db: SqliteDatabase,
   projectId: string,
@@ -145,7 +145,7 @@ export function carryPlotsToItems(
     if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
     const summary = former.get(id)?.summary
     if (!chapter || !item || !isPlanned(chapter) || chapter.summary === summary || item.summary !== summary) return []
-    return retell(db, projectId, chapter, item, plotOf(chapter, item))
+    return retell(db, projectId, chapter, item, { summary: chapter.summary, conflict: '', ...plotOf(chapter, item) })
   })
 }
 
