@@ -196,6 +196,15 @@ test('a prologue stands before the first chapter, though the outline has brought
   ])
 })
 
+test('a plan for the rest of a half-written novel goes on in the volume where the text ends', async () => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  const written = '第一卷 渡口\n第1章\n甲\n第2章\n乙\n第二卷 雾港\n第3章\n丙\n第4章\n丁'
+  await store.importModuleData('chapters', chaptersOf(written, 'novel'), 'overwrite')
+  await store.importModuleData('outline', outlineOf('第5章 旧伞\n第6章 灯塔', 'novel'), 'overwrite')
+  store.createChapterFromOutlineItem(store.outlineItems[1]!)
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第1章', '第2章', '第3章', '第4章', '第6章：灯塔'])
+})
+
 test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {
   const { store } = await startStore(aPayload())
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')

@@ -1,7 +1,7 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
 import { numberAcross } from '@shared/outline/moved-numbers'
-import { countsThrough, insertIntoStory, numberOf, unitNumberOf } from '@shared/outline/next-number'
+import { countsThrough, hasLowerNumber, insertIntoStory, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { createAsideTests, isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
@@ -147,16 +147,12 @@ function inVolumesOf<T extends Unit>(
   units: readonly T[],
   isNew: (id: string) => boolean,
   homeOf: (unit: T) => string | undefined,
+  home = '',
 ): T[] {
   const isHeld = ({ id }: T) => !isNew(id)
   const [first, last] = [units.findIndex(isHeld), units.findLastIndex(isHeld)]
-  let home = ''
   return units.map((unit, at) => {
-    if (at >= first && at <= last) {
-      home = unit.volumeId
-      return unit
-    }
-    home = homeOf(unit) ?? (home || unit.volumeId)
+    home = at >= first && at <= last ? unit.volumeId : (homeOf(unit) ?? (home || unit.volumeId))
     return home === unit.volumeId ? unit : { ...unit, volumeId: home }
   })
 }
@@ -170,7 +166,9 @@ export function inCommonVolumes<Held extends Plan>(book: Held, isNew: (id: strin
     const placed = inVolumesOf(chapters, isNew, (chapter) => itemOf(chapter)?.volumeId)
     return { ...book, chapters: inVolumeOrder(placed, outlineVolumes) }
   }
-  const placed = inVolumesOf(outlineItems, isNew, ({ id }) => tellersOf(id).at(-1)?.volumeId)
+  // Of a text that is half written, often only the rest is planned.
+  const before = chapters.findLast(({ title }) => hasLowerNumber(title, outlineItems[0]?.title ?? ''))
+  const placed = inVolumesOf(outlineItems, isNew, ({ id }) => tellersOf(id).at(-1)?.volumeId, before?.volumeId)
   return { ...book, outlineItems: inVolumeOrder(placed, outlineVolumes) }
 }
 
