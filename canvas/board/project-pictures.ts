@@ -21,9 +21,10 @@ export function withPictures(card: CanvasCard, next: CanvasCard, assets: Assets)
     list.some((other) => showsSame(other, reference, assets))
 
   const fresh = brought.filter((reference) => !holds(before, reference))
-  const left = before.filter((reference) => !shownIn(brought)(reference) && !isCalledSo(next.prompt, reference))
+  const uncalled = before.filter((reference) => !isCalledSo(next.prompt, reference))
   const kept = references.flatMap((reference) => {
-    if (!holds(before, reference)) return shownIn(left)(reference) ? [] : reference
+    const hasLeft = shownIn(uncalled)(reference) && !shownIn(brought)(reference)
+    if (!holds(before, reference)) return hasLeft ? [] : reference
     const same = brought.find(({ url }) => url === reference.url)
     return same ?? findSameShown(reference, fresh, assets) ?? []
   })

@@ -344,19 +344,26 @@ test.each([
 ])(
   'a face that the author has chosen goes on from a %s only where the next segment shows whom it is of',
   (_, results) => {
-    const [grey, blue, zhou] = [ASSETS[0]!, ASSETS[1]!, picture('zhou', '周屿')]
+    const of = (graphEntityIds: string[], asset: CanvasAssetReference) => ({ ...asset, graphEntityIds })
+    const [grey, blue, zhou] = [of(['lin'], ASSETS[0]!), of(['lin'], ASSETS[1]!), of(['zhou'], picture('zhou', '周屿'))]
+    const both = of(['lin', 'zhou'], picture('both', '两人'))
+    const episodeAssets = [grey, blue, zhou, both]
     const bring = (board: BoardContent, line: string, ...pictures: CanvasAssetReference[]) => {
       const outputs = Object.fromEntries(board.cards.map(({ id }) => [id, { results }]))
       const { videos } = parseStoryboardVideos(`## 视频编号 1\n\n${line}`)
       const segments = [{ video: 1, people: [], pictures, unclear: [] }]
-      return importStoryboard(board, outputs, { ...IMPORT, videos, segments }).content
+      return importStoryboard(board, outputs, { ...IMPORT, episodeAssets, videos, segments }).content
     }
     const whole = bring(EMPTY_BOARD, '林晚和周屿对峙。', grey, zhou)
-    const references = [blue, zhou].map((asset) => referenceTo(asset)!)
-    const board = { ...whole, cards: [{ ...cardOf(whole), references, isUntouched: undefined }] }
+    const boardWith = (...chosen: CanvasAssetReference[]) => {
+      const references = chosen.map((asset) => referenceTo(asset)!)
+      return { ...whole, cards: [{ ...cardOf(whole), references, isUntouched: undefined }] }
+    }
+    const board = boardWith(blue, zhou)
     const urlsOf = ({ cards }: BoardContent) => cards.at(-1)?.references.map(({ url }) => url)
     expect(urlsOf(bring(board, '林晚盯着他。', grey))).toEqual([blue.referenceUrl])
     expect(urlsOf(bring(board, '周屿转身。', zhou))).toEqual([zhou.referenceUrl])
+    expect(urlsOf(bring(boardWith(both), '林晚盯着他。', grey))).toEqual([both.referenceUrl])
     // There are two of that name by now, of whom the author has chosen one.
     expect(urlsOf(bring(board, '林晚转身。'))).toEqual([blue.referenceUrl])
   },

@@ -210,13 +210,16 @@ test.each([
   expect(stages).toEqual({ 一: '退婚', 终: '真相' })
 })
 
-test('a revision of somebody keeps the relationships that it does not list', () => {
-  const tie = (fromName: string, toName: string) => ({ fromName, toName, type: '旧识' })
-  const ties = [tie('林晚', '沈砚'), tie('林晚', '老高')]
-  const settled = { characters: [{ name: '林晚' }, { name: '沈砚' }, { name: '老高' }], characterRelationships: ties }
-  const revised = { characters: [{ name: '沈砚', description: '改成账房' }] }
-  const { characterRelationships } = asRecord(reviseSettled(settled, revised, '- 林晚\n- 沈砚：账房'))
-  expect(characterRelationships).toEqual([ties[0]])
+test('whoever is revised keeps the relationships that the revision does not list', () => {
+  const stage = createOpeningStages('short-drama').find(({ id }) => id === CAST_STAGE)!
+  const made = { isRevision: true, isCut: false, basis: '' }
+  const answer = (draftMarkdown: string, structuredPatch: object) =>
+    applyStageResult(stage, readOpeningStageDraft({ draftMarkdown, structuredPatch }), made)
+  const characterRelationships = ['沈砚', '老高'].map((toName) => ({ fromName: '林晚', toName, type: '旧识' }))
+  const characters = ['林晚', '沈砚', '老高'].map((name) => ({ name }))
+  answer('- 林晚\n- 沈砚：东家\n- 老高', { characters, characterRelationships })
+  answer('- 林晚\n- 沈砚：账房\n- 老高：已删除', { characters: [{ name: '沈砚', description: '改成账房' }] })
+  expect(asRecord(stage.structuredPatch).characterRelationships).toEqual(characterRelationships.slice(0, 1))
 })
 
 test('a revision keeps the episodes that its draft still tells, however it sets them', () => {

@@ -35,9 +35,7 @@ function linesTelling(name: string, draft: string): string[] {
 /** Episodes move: one that the revision lists is known by its name under any number, but two may have the same name. */
 function isEpisodeKept(settled: UnknownRecord, revised: UnknownRecord[], draft: string): boolean {
   const [name = ''] = namesOf(settled)
-  const isSameWithoutNumber = (entry: UnknownRecord) =>
-    episodeNumberOf(entry) === undefined && namesOf(entry).includes(name)
-  if (revised.some(isSameWithoutNumber)) return false
+  if (revised.some((entry) => episodeNumberOf(entry) === undefined && namesOf(entry).includes(name))) return false
   const isUnnamed = (title: string) => !hasOwnName(title)
   const namesakes = revised.filter((entry) => {
     const [other = ''] = namesOf(entry)
@@ -57,20 +55,20 @@ function isEpisodeKept(settled: UnknownRecord, revised: UnknownRecord[], draft: 
 const isComplete = (settled: object, revised: object) =>
   Object.values(revised).some((value) => Object.values(settled).some((held) => isSameValue(held, value)))
 
-function reviseList(settled: UnknownRecord[], revised: UnknownRecord[], draft: string): UnknownRecord[] {
+function reviseList(settled: UnknownRecord[], revised: UnknownRecord[], draft: string, listed: string[]) {
   const keyOf = (entry: UnknownRecord) => namesOf(entry).join('\n')
   const changed = new Set(revised.map(keyOf))
   const isKept = (entry: UnknownRecord) => {
     if (episodeNumberOf(entry) !== undefined) return isEpisodeKept(entry, revised, draft)
     const names = namesOf(entry)
     if (changed.has(keyOf(entry)) || (names.length > 1 && isComplete(settled, revised))) return false
-    return names.every((name) => linesTelling(name, draft).length > 0)
+    return names.every((name) => listed.includes(name) || linesTelling(name, draft).length > 0)
   }
   return [...settled.filter(isKept), ...revised]
 }
 
-function reviseMember(settled: unknown, revised: unknown, draft: string): unknown {
-  if (recordList(settled).length > 0) return reviseList(recordList(settled), recordList(revised), draft)
+function reviseMember(settled: unknown, revised: unknown, draft: string, listed: string[]): unknown {
+  if (recordList(settled).length > 0) return reviseList(recordList(settled), recordList(revised), draft, listed)
   if (!isRecord(settled) || !isRecord(revised)) return revised ?? settled
   const members = Object.entries(reviseSettled(settled, revised, draft))
   return Object.fromEntries(members.filter(([name]) => name in revised || !isComplete(settled, revised)))
@@ -78,6 +76,8 @@ function reviseMember(settled: unknown, revised: unknown, draft: string): unknow
 
 export function reviseSettled(settled: Settled, revised: Settled, draft: string): Settled {
   if (Array.isArray(settled) || Array.isArray(revised)) return revised
-  const members = Object.entries(settled).map(([name, value]) => [name, reviseMember(value, revised[name], draft)])
+  // Whoever is listed is still there, also where his line in the draft is a new one.
+  const listed = Object.values(revised).flatMap((value) => recordList(value).flatMap(namesOf))
+  const members = Object.entries(settled).map(([key, value]) => [key, reviseMember(value, revised[key], draft, listed)])
   return { ...revised, ...Object.fromEntries(members) }
 }

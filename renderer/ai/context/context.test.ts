@@ -529,6 +529,16 @@ test('an episode is ordered as the last only where its author has said how long 
     '微短剧剧本（共 4 集，第4集是最后一集）',
     '微短剧剧本',
   ])
+  // With one more in the first group, the second still has its own to come.
+  const outlineVolumes = ['v0', 'v1'].map((id) => aVolume({ id, wordTarget: '1集' }))
+  const ofGroups = (...volumeIds: string[]) => {
+    const chapters = volumeIds.map((volumeId, at) => aChapter({ id: `${at}`, title: `第${at + 1}集`, volumeId }))
+    return formOf('', { chapters, outlineVolumes }, 1, `${chapters.length - 1}`)
+  }
+  expect([ofGroups('v0', 'v1'), ofGroups('v0', 'v0')]).toEqual([last, '微短剧剧本'])
+  expect(ofGroups('v0', 'v0', 'v1')).toBe('微短剧剧本（共 3 集，这是最后一集）')
+  // Nobody knows how far the last group goes on.
+  expect(ofGroups('v0', 'v1', 'v1')).toBe('微短剧剧本')
   // A board of eighty, of which the plan has kept two.
   expect(formOf('2集', { fusionWorkspace: aBoard(80) })).toBe(last)
 

@@ -141,6 +141,20 @@ it('what is written another way gets in whole, and nothing is lost that its form
   expect((await store.readChapterWithBody('p1-c1'))?.content).toContain(body('他走开了。', '灯亮了。'))
 })
 
+it('continuations keep their order, also where a later edit changes what the author has written meanwhile', async () => {
+  const { store, receiveProposal, acceptAllEditProposals } = await openTexts()
+  const propose = (proposalId: string, oldContent: string, newContent: string) => {
+    const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '', proposalId }
+    store.updateChapter('p1-c1', { content: oldContent })
+    receiveProposal({ ...edit, oldContent, newContent }, 'p1', proposalId)
+  }
+  propose('a', body('雨停了。'), body('雨停了。', '一'))
+  propose('b', body('雨还没停。'), body('雨还没停。', '二'))
+  propose('c', body('雨还没停。'), body('雨下个不停。'))
+  await acceptAllEditProposals()
+  expect((await store.readChapterWithBody('p1-c1'))?.content).toBe(body('雨下个不停。', '一', '二'))
+})
+
 it('an edit of a document beside a chapter goes over nothing that was written since', async () => {
   const library = libraryOf(1)
   library.workspaces.p1!.chapterParallelDocuments = [

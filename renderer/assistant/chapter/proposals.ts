@@ -208,10 +208,12 @@ export function createProposals(store: AppStore) {
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) => !!laidOver(later, earlier.newContent)?.contested
+    const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) =>
+      textKeyOf(later) === textKeyOf(earlier) && !!laidOver(later, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
-      const left = pendingEditProposals.value.filter((one) => !tried.has(one.proposalId) && isMeant(one))
-      return left.find((one, at) => !left.slice(at + 1).some((later) => isAgainst(later, one)))
+      const isLeft = (one: ChapterEditProposal) => !tried.has(one.proposalId) && isMeant(one)
+      const [first, ...others] = pendingEditProposals.value.filter(isLeft)
+      return first && others.reduce((one, later) => (isAgainst(later, one) ? later : one), first)
     }
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)

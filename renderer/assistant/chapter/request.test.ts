@@ -41,24 +41,26 @@ it('tells what the last edit has proposed, as the author speaks of it', async ()
   expect(context.recentMessages?.map((message) => message.edits)).toEqual([undefined, edits, undefined, undefined])
 })
 
-it('an answer that is asked anew is told no more, neither as said nor as waiting', async () => {
+it('an answer that is asked anew is told no more, neither as said nor as waiting, nor is the one before it', async () => {
   const { store } = await startStore(aPayload({ chapters: [aChapter()] }))
-  const history = ['写开头', '好了', '接着写', '接上了'].map((text, at) =>
+  const history = ['写开头', '好了', '接着写', '接上了', '接着写', '又接上了'].map((text, at) =>
     newMessage(at % 2 ? 'assistant' : 'user', text),
   )
-  const [, opening, , next] = history.map(({ id }) => id)
+  const [, opening, , next, , again] = history.map(({ id }) => id)
   const edit = { chapterId: 'c1', documentId: '', editType: 'append', preview: '', oldContent: '', newContent: '' }
-  const waitingEdits = [opening!, next!].map((replyId) => ({ ...edit, proposalId: replyId, replyId }))
+  const waitingEdits = [opening!, next!, again!].map((replyId) => {
+    return { ...edit, proposalId: replyId, replyId, isFormer: replyId === next }
+  })
   // Of a document that isn't open.
-  waitingEdits.push({ ...edit, documentId: 'd1', proposalId: 'p', replyId: 'p' })
+  waitingEdits.push({ ...edit, documentId: 'd1', proposalId: 'p', replyId: 'p', isFormer: false })
   const turn = { prompt: '接着写', selection: null, history, enabledContextModules: [], waitingEdits }
   const material = (await readTurnMaterial(store))!
   const told = (insteadOf?: string) => {
     const { recentMessages, waitingEdits } = buildTurnRequest(store, material, { ...turn, insteadOf }).context
     return [recentMessages, waitingEdits].map((all) => all?.length)
   }
-  expect([told(), told(next)]).toEqual([
-    [4, 2],
+  expect([told(), told(again)]).toEqual([
+    [6, 2],
     [2, 1],
   ])
 })

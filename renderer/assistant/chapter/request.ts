@@ -91,8 +91,10 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const waitingEdits = edits.filter(({ proposalId, isFormer, laterId = '' }) =>
     isFormer ? asked.includes(laterId) : !asked.includes(proposalId),
   )
-  // Whoever is told of that reply goes on from it.
-  const history = turn.history.filter(({ id }, at, all) => id !== insteadOf && all[at + 1]?.id !== insteadOf)
+  // Whoever is told of that reply, or of one in whose place it has come, goes on from it.
+  const redone = edits.flatMap(({ replyId, isFormer, laterId }) => (isFormer && !laterId ? replyId : []))
+  const gone = insteadOf ? [insteadOf, ...redone] : []
+  const history = turn.history.filter(({ id }, at, all) => !gone.includes(id) && !gone.includes(all[at + 1]?.id ?? ''))
   const lastEdit = history.findLast((message) => editsOf(message).length > 0)
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
   const selectedText = selection?.text ?? ''

@@ -368,8 +368,7 @@ export function createOutlineItems(
     const found = itemsOf(projectId).find(({ id }) => id === itemId)
     if (!found) return
     const { going, staying } = await episodesWithout(found)
-    const items = itemsOf(projectId)
-    const item = items.find(({ id }) => id === itemId)
+    const item = itemsOf(projectId).find(({ id }) => id === itemId)
     if (!item || projectId !== selectedProjectId.value) return
     // An episode that stays keeps its number.
     dropItems([item], staying.length > 0 ? new Map() : undefined)

@@ -83,7 +83,9 @@ async function startDrama(before: readonly string[], now: readonly string[], ...
   store.updateChapter('p1-c1', { content: scriptOf(now) })
   const textOf = () => getScriptSplitTextFromEditorContent(store.chapterParallelDocuments[0]!.content)
   const videos = () => parseStoryboardVideos(textOf()).videos
-  return { store, bridge, requests, storyboardOptions, textOf, videos }
+  const chapters = store.chapters.slice(0, 1)
+  const batch = { chapters, skill: SKILL, modelKey: MODEL, storyboardOptions, skipsMade: true }
+  return { store, bridge, requests, storyboardOptions, batch, textOf, videos }
 }
 
 test('a segment that follows the new script is not filmed with what was fixed for the old one', async () => {
@@ -104,11 +106,9 @@ test.each([
   ['a page was written into one segment', SPEECHES.with(1, '你先把话说清楚。'.repeat(20)), [1, 3, 4, 5]],
 ])('where %s a batch orders one new split, and whatever stands stays', async (_, now, standing) => {
   const drama = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
-  const { store, storyboardOptions, requests } = drama
+  const { store, batch, requests } = drama
   const [before] = [drama.videos()]
-  const chapters = store.chapters.slice(0, 1)
-  const order = { chapters, skill: SKILL, modelKey: MODEL, storyboardOptions, skipsMade: true }
-  const choices = { ...order, storyboardAutoSoftCheckEnabled: false }
+  const choices = { ...batch, storyboardAutoSoftCheckEnabled: false }
   expect(await runScriptSplitBatch(store, MESSAGE, choices)).toMatchObject({ success: 1 })
   expect(requests.map(({ scriptSplitSegmentRepairTarget }) => scriptSplitSegmentRepairTarget)).toEqual([undefined])
   expect(drama.videos().flatMap(({ prompt }, at) => (prompt === before?.[at]?.prompt ? at + 1 : []))).toEqual(standing)
@@ -207,12 +207,10 @@ test('a segment that was made anew without its new line has not followed the scr
     ['', '站住！'],
     ['', '站住！”又说：“别走！'],
   ].map((speeches) => said(aSegment(2, '，新写'), speeches))
-  const { store, storyboardOptions, requests, videos } = await startDrama(SPEECHES, now, ...answers)
-  const chapters = store.chapters.slice(0, 1)
-  const order = { chapters, skill: SKILL, modelKey: MODEL, storyboardOptions, skipsMade: true }
+  const { store, batch, requests, videos } = await startDrama(SPEECHES, now, ...answers)
   const leftIn = () => findRenewal(store.chapterParallelDocuments[0]!, scriptOf(now), [])
   for (const left of [[2], [], []]) {
-    await runScriptSplitBatch(store, MESSAGE, order)
+    await runScriptSplitBatch(store, MESSAGE, batch)
     expect(leftIn()).toEqual(left)
   }
   expect([requests.length, videos()[1]?.prompt.includes('别走')]).toEqual([2, true])
@@ -220,26 +218,15 @@ test('a segment that was made anew without its new line has not followed the scr
 
 test('a segment that has left out its new line lacks the old one once that is back, and gets it for nothing', async () => {
   const now = SPEECHES.with(1, '别走！')
-  const { store, storyboardOptions, requests, videos } = await startDrama(
-    SPEECHES,
-    now,
-    said(aSegment(2, '，新写'), ['', '谁？']),
-  )
+  const { store, batch, requests, videos } = await startDrama(SPEECHES, now, said(aSegment(2, '，新写'), ['', '谁？']))
   const before = videos().map(({ prompt }) => prompt)
-  const order = {
-    chapters: store.chapters.slice(0, 1),
-    skill: SKILL,
-    modelKey: MODEL,
-    storyboardOptions,
-    skipsMade: true,
-  }
   const leftOf = (speeches: readonly string[]) =>
     findRenewal(store.chapterParallelDocuments[0]!, scriptOf(speeches), [])
-  await runScriptSplitBatch(store, MESSAGE, order)
+  await runScriptSplitBatch(store, MESSAGE, batch)
   expect([now, SPEECHES, now.with(3, '箱子呢？')].map(leftOf)).toEqual([[2], [2], [2, 4]])
 
   store.updateChapter('p1-c1', { content: scriptOf(SPEECHES) })
-  await runScriptSplitBatch(store, MESSAGE, order)
+  await runScriptSplitBatch(store, MESSAGE, batch)
   expect([leftOf(SPEECHES), requests.length]).toEqual([[], 1])
   expect(videos().map(({ prompt }) => prompt)).toEqual(before)
 })
@@ -258,19 +245,8 @@ test('nothing of a storyboard that its author has deleted returns', async () => 
 
 test('a line that a repair has missed and the author then wrote in himself is asked of nobody', async () => {
   const script = scriptOf(SPEECHES.with(1, '别走！'))
-  const { store, storyboardOptions } = await startDrama(
-    SPEECHES,
-    SPEECHES.with(1, '别走！'),
-    said(aSegment(2), ['', '谁？']),
-  )
-  const order = {
-    chapters: store.chapters.slice(0, 1),
-    skill: SKILL,
-    modelKey: MODEL,
-    storyboardOptions,
-    skipsMade: true,
-  }
-  await runScriptSplitBatch(store, MESSAGE, order)
+  const { store, batch } = await startDrama(SPEECHES, SPEECHES.with(1, '别走！'), said(aSegment(2), ['', '谁？']))
+  await runScriptSplitBatch(store, MESSAGE, batch)
   const changesIn = () => reportOnScript(store.chapterParallelDocuments[0]!, script, [])?.issues.filter(isScriptChange)
   expect(changesIn()).toHaveLength(1)
   const { id, content } = store.chapterParallelDocuments[0]!
@@ -299,18 +275,11 @@ test('whoever splits all anew where one segment would do gets all anew', async (
 
 test('of a scene that was cut nothing is ordered, its segment can be taken out, and returns with it', async () => {
   const answer = storyboardOf(SPEECHES, '，新写')
-  const { store, requests, storyboardOptions, textOf, videos } = await startDrama(SPEECHES, SPEECHES, answer)
+  const { store, requests, batch, textOf, videos } = await startDrama(SPEECHES, SPEECHES, answer)
   const before = videos().map(({ prompt }) => prompt)
   const script = scriptOf(SPEECHES).split('\n').toSpliced(4, 2).join('\n')
   store.updateChapter('p1-c1', { content: script })
-  const order = {
-    chapters: store.chapters.slice(0, 1),
-    skill: SKILL,
-    modelKey: MODEL,
-    storyboardOptions,
-    skipsMade: true,
-  }
-  expect(await runScriptSplitBatch(store, MESSAGE, order)).toMatchObject({ skipped: 1 })
+  expect(await runScriptSplitBatch(store, MESSAGE, batch)).toMatchObject({ skipped: 1 })
   const [storyboard] = store.chapterParallelDocuments
   expect(reportOnScript(storyboard!, script, [])?.issues.filter(isRemoval)).toMatchObject([{ shotIds: ['03'] }])
   removeSegment(store, storyboard!, script, 3)
@@ -320,7 +289,7 @@ test('of a scene that was cut nothing is ordered, its segment can be taken out, 
   expect(requests).toEqual([])
 
   store.updateChapter('p1-c1', { content: scriptOf(SPEECHES) })
-  expect(await runScriptSplitBatch(store, MESSAGE, order)).toMatchObject({ success: 1 })
+  expect(await runScriptSplitBatch(store, MESSAGE, batch)).toMatchObject({ success: 1 })
   expect(videos().map(({ prompt }) => prompt)).toEqual(before)
 })
 
@@ -348,19 +317,12 @@ test('a line between two segments is told by one of them, and a repair that brea
     SPEECHES,
     said(aSegment(2), ['', '站住！”又说：“别走！']).replace(/12–15秒/g, '12–19秒'),
   )
-  const { store, requests, storyboardOptions } = drama
+  const { store, batch, requests } = drama
   const [made] = store.chapterParallelDocuments
   store.upsertChapterParallelDocument('p1', { ...made!, ...sourceFieldsOf(script) })
   store.updateChapter('p1-c1', { content: script.replace('站住！', '站住！\n林晚：别走！') })
-  const order = {
-    chapters: store.chapters.slice(0, 1),
-    skill: SKILL,
-    modelKey: MODEL,
-    storyboardOptions,
-    skipsMade: true,
-  }
-  expect(await runScriptSplitBatch(store, MESSAGE, order)).toMatchObject({ success: 1 })
-  expect(await runScriptSplitBatch(store, MESSAGE, order)).toMatchObject({ skipped: 1 })
+  expect(await runScriptSplitBatch(store, MESSAGE, batch)).toMatchObject({ success: 1 })
+  expect(await runScriptSplitBatch(store, MESSAGE, batch)).toMatchObject({ skipped: 1 })
   expect(requests).toHaveLength(1)
   expect(drama.videos()[1]?.prompt).toContain('别走')
 })

@@ -25,12 +25,6 @@ interface SplitEpisode extends Pick<SplitTarget, 'documentId' | 'replaced'> {
   documents: readonly ChapterParallelDocument[]
 }
 
-/** A word with the letter before it, and with what follows: 外明月, 明月高. */
-const placesOf = (word: string, text = ''): string[] =>
-  [...text.matchAll(new RegExp(`(\\p{L}?)${anyOf([word])}([\\p{L}：（]?)`, 'gu'))].flatMap(
-    ([, before = '', after = '']) => [before + word, word + after].filter((place) => place !== word),
-  )
-
 /**
  * Puts the segments back of which the script is as it was, in what a like order has made anew. A scene that has come from
  * another episode brings its own. `kept` are their numbers.
@@ -45,9 +39,11 @@ export async function keepStanding(
   const renamed = renamedIn(workspace)
   const [rename, sure] = [renamer(renamed), surelyRenamed(workspace.characters)]
   const cast = renamedCast(workspace.characters)
-  // What is still called 明月 is the moon, and no 沈明月 who has another name.
+  // What is still called 明月 beside any letter is the moon there, 外明月 and 明月高, and no 沈明月 who has another name.
+  const words = `(?:${anyOf(cast.flatMap(([, ...former]) => former)) || '$^'})`
   const now = renamer(sure)(`${script}\n${output}`)
-  const moons = cast.flatMap(([, ...former]) => former.flatMap((word) => placesOf(word, now)))
+  const moons = [`\\p{L}${words}`, `${words}\\p{L}`].flatMap((place) => now.match(new RegExp(place, 'gu')) ?? [])
+  const called = renamer([...moons.map((place) => [place] as const), ...sure, ...cast])
   const isWhole = ({ content }: ChapterParallelDocument) => !isIncompleteScriptSplitDocument(content)
   const { segmentCount = 'unlimited' } = order.storyboardOptions ?? {}
   let made = { storyboard: output, kept: [] as number[] }
@@ -72,12 +68,6 @@ export async function keepStanding(
     const there = isOwn ? undefined : workspace.chapters.find(({ id }) => id === held.chapterId)
     const scriptThere = there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId))
     const { content, sourceText = '' } = withPresentNames(held, script, renamed)
-    const then = renamer(sure)(held.sourceText ?? '')
-    // She was 明月 where her script has called her so, and beside no moon also where it has not.
-    const isHers = (word: string) =>
-      placesOf(word, now.includes(word) ? then : held.sourceText).some((place) => !moons.includes(place))
-    const short = cast.map(([name, ...former]) => [name, ...former.filter(isHers)] as const)
-    const called = renamer([...moons.map((place) => [place] as const), ...sure, ...short])
     // The new ones beside them, and what is fixed for the film, call everybody so.
     const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
     const hasOtherCount = held.storyboardOptions?.segmentCount !== segmentCount
