@@ -75,6 +75,17 @@ test('of two blank chapters with one name, each tells a plot, and what an author
   expect(chapterOf('c3').summary).toBe('两人在码头摊牌。')
 })
 
+test('prepared chapters without numbers exchange their plots where they stand', async () => {
+  const outlineItems = NAMES.map((title) => anOutlineItem({ id: title, title }))
+  const chapters = NAMES.map((title) => aChapter({ id: title, title, outlineItemId: title }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  store.updateChapter('验尸', { title: '对质' })
+  store.tellNamesake('验尸', '验尸')
+  const told = ['葬礼', '遗嘱', '对质', '验尸', '出海']
+  expect(store.chapters.map(({ title }) => title)).toEqual(told)
+  expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(told)
+})
+
 test('the newest chapter takes the place of the blank one whose title it gets', async () => {
   const { store, retitle, toldOf } = await anOpenedBook(ALL)
   const id = store.createChapter()

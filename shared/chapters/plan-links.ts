@@ -217,7 +217,8 @@ export function tieTo(
     const giving = { ...other, outlineItemId: chapter.outlineItemId, summary: chapter.summary }
     const otherAt = chapters.indexOf(other)
     const isTaken = isTyped ? ownNameOf(other) === ownNameOf(chapter) : otherAt > at
-    const isWhole = itemOf(chapter) ? other.title === chapter.title : isPlaceholderSummary(chapter.summary)
+    const saysPlace = numberOf(chapter) || isNamedUnit(chapter.title)
+    const isWhole = itemOf(chapter) ? saysPlace && other.title === chapter.title : isPlaceholderSummary(chapter.summary)
     if (isTyped && isTaken && isWhole && other.volumeId === chapter.volumeId)
       return chapters.with(at, { ...giving, title: formerTitle }).with(otherAt, taking)
     if (isTaken && own?.volumeId === next.volumeId)

@@ -29,6 +29,15 @@ test.each([
   expect(titles(withPresentRanges(present, [...moved, added], left))).toEqual(titles(volumes))
 })
 
+test.each([
+  ['the plan', '第1-2集', '第1-3集'],
+  ['all episodes', '第1-3集', '第1-4集'],
+])('a group that tells the range of %s goes on with that', (_, title, expected) => {
+  const { volumes, items } = aPlan({ [title]: [1, 2, 3, 4] })
+  const three = items.slice(0, 3)
+  expect(titles(withPresentRanges(volumes, items.slice(0, 2), three, [three, items]))).toEqual([expected])
+})
+
 test('a group keeps its range while two of its episodes are swapped by hand', () => {
   const { volumes, items } = aPlan({ '第1-3集': [1, 2, 3] })
   const halfway = items.with(0, { ...items[0]!, title: '第2集：甲1' })

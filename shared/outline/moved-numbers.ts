@@ -40,21 +40,23 @@ export function withoutGap<T extends Titled>(title: string, others: readonly T[]
 }
 
 /**
- * Groups whose titles tell their first and last episode, as 第11-20集 does, go on telling them. While two have one number,
- * nobody can say.
+ * Groups whose titles tell their first and last episode, as 第11-20集 does, go on telling them: of all episodes, if they have
+ * done so, else of the plan. While two have one number, nobody can say.
  */
 export function withPresentRanges(
   volumes: readonly OutlineVolume[],
   former: readonly Unit[],
   present: readonly Unit[],
+  all: readonly [former: readonly Unit[], present: readonly Unit[]] = [former, present],
 ): OutlineVolume[] {
-  if (![former, present].every(countsThrough)) return [...volumes]
-  const taken = new Set(unitNumbers(former))
+  const counts = [all, [former, present] as const].filter((count) => count.every(countsThrough))
   return volumes.map((volume) => {
     const range = titledRange(volume)
-    const [before, now] = [numbersOf(volume, former), numbersOf(volume, present)]
+    const told = counts.find(([held]) => Math.max(...numbersOf(volume, held)) === range?.end) ?? counts.at(-1)
+    const [held = [], others = []] = told ?? []
+    const [before, now] = [numbersOf(volume, held), numbersOf(volume, others)]
     if (!range || now.length === 0) return volume
-    const tellsFirst = before.length > 0 ? range.start === Math.min(...before) : taken.has(range.start)
+    const tellsFirst = before.length > 0 ? range.start === Math.min(...before) : unitNumbers(held).includes(range.start)
     const start = tellsFirst ? Math.min(...now) : range.start
     const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(range.end, start)
     return start === range.start && end === range.end

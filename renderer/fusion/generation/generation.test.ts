@@ -16,7 +16,7 @@ import { recordList } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { asInProject } from '../formal-texts'
 import { reviewStatusLabel, reviewStatusOf, scriptProgress } from '../labels'
-import { applyEpisodes, contestedItems } from '../project/outlines'
+import { applyEpisodes, contestedItems, ownBeside } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
 import { createOutlineGeneration } from './outlines'
@@ -916,13 +916,16 @@ test('in a novel, what is only planned stands between the outlines of the board,
 })
 
 test('the plan of a novel goes on with its own numbers, whatever chapters its author has written', async () => {
-  const { store, put, sync } = await openBoard()
+  const { store, studio, put, sync } = await openBoard()
   store.createFusionProject({ projectKind: 'novel', targetEpisodeCount: 20, targetPlatform: '', dramaMode: 'domestic' })
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}章：甲${number}` }) })
   sync([1])
   store.updateChapter(store.createChapter(), { title: '第4章：夜宴' })
   sync([2, 3])
   expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲1', '第2章：甲2', '第3章：甲3'])
+  // Half of a chapter is no story of his own.
+  store.updateChapter(store.createChapter(), { outlineItemId: store.outlineItems[0]!.id })
+  expect(ownBeside(store, studio.board!)).toEqual([])
 })
 
 test('nothing goes on from an episode that its author has deleted', async () => {

@@ -140,11 +140,11 @@ export function placesInBook(
   return places
 }
 
-/** What the author has put beside the episodes. */
+/** What the author has put beside the episodes. Half of one tells the other half's outline. */
 export const ownBeside = (store: AppStore, board: FusionWorkspaceState) =>
-  placesInBook(store, store.selectedProjectId, board).flatMap(({ chapter, slot }) =>
-    slot ? [] : (bookOf(store).itemOf(chapter) ?? chapter),
-  )
+  placesInBook(store, store.selectedProjectId, board)
+    .flatMap(({ chapter, slot }) => (slot ? [] : (bookOf(store).itemOf(chapter) ?? chapter)))
+    .filter(({ id }) => !board.episodes.some(({ outlineItemId }) => outlineItemId === id))
 
 /** The number that the project gives to an episode which it has not, and what has it already, unless that makes room. */
 function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: number) {

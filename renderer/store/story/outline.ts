@@ -99,26 +99,29 @@ export function createOutlineItems(
     movedId?: string
     /** The new titles of chapters that no item tells, by their ids. */
     titles?: ReadonlyMap<string, string>
-    /** What the groups count, before and after, where that is not the plan alone. */
-    counted?: readonly [before: readonly Unit[], after: readonly Unit[]]
+    /** The episodes without an item that come or have gone along with this. */
+    added?: readonly Unit[]
+    gone?: readonly Unit[]
   }
 
   function setItems(
     projectId: string,
     next: readonly OutlineItem[],
-    { changed = [], movedId, titles, counted }: ItemChanges = {},
+    { changed = [], movedId, titles = new Map(), added = [], gone = [] }: ItemChanges = {},
   ): boolean {
     const kind = workspaces.getProjectKind(projectId)
     const items = withPresentHeadings(itemsOf(projectId), next)
     const changedIds = new Set(changed.map(({ id }) => id))
+    const own = unplannedEpisodes(projectId)
+    const before = [...itemsOf(projectId), ...own, ...gone]
+    const all = [before, [...items, ...withTitles(own, titles), ...added]] as const
     const set = () =>
       changeProject(projectId, (held) => {
-        const present = titles ? { ...held, chapters: withTitles(held.chapters, titles) } : held
+        const present = { ...held, chapters: withTitles(held.chapters, titles) }
         const isBlank = (chapter: ChapterRecord) => core.ledger.wordCount(projectId, chapter) === 0
         const chapters = followItems(present, items, { kind, movedId, isBlank })
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
-        const outlineVolumes =
-          kind === 'novel' ? noted : withPresentRanges(noted, ...(counted ?? ([held.outlineItems, items] as const)))
+        const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items, all)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         const changedItems = items.filter(({ id }) => changedIds.has(id))
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changedItems) : workspace
@@ -197,8 +200,6 @@ export function createOutlineItems(
     return uniqueBy(moved.flat(), ({ id }) => id)
   }
 
-  const unitsOf = (projectId: string): Unit[] => [...itemsOf(projectId), ...unplannedEpisodes(projectId)]
-
   /** What the others are called beside an episode that nobody has planned. */
   const titlesBesideEpisode = ({ outlineItemId, title }: ChapterRecord) =>
     titlesAfter(selectedProjectId.value, itemsOf(selectedProjectId.value), (units) =>
@@ -210,9 +211,7 @@ export function createOutlineItems(
     const projectId = selectedProjectId.value
     const next = nextChapter(volumeId)
     const titles = titlesBesideEpisode(next)
-    const units = unitsOf(projectId)
-    const counted = [units, [...withTitles(units, titles), next]] as const
-    if (titles.size > 0) setItems(projectId, withTitles(itemsOf(projectId), titles), { titles, counted })
+    if (titles.size > 0) setItems(projectId, withTitles(itemsOf(projectId), titles), { titles, added: [next] })
     return addNextChapter(next)
   }
 
@@ -343,12 +342,11 @@ export function createOutlineItems(
   /** Answers how many were deleted. What is left of a drama is numbered without them, and the item of a copy goes with it. */
   function deleteChapters(chapterIds: readonly string[]): number {
     const titles = titlesWithoutEpisodes(chapterIds)
-    const units = unitsOf(selectedProjectId.value)
-    const left = withTitles(units, titles).filter(({ id }) => !chapterIds.includes(id))
+    const gone = unplannedEpisodes(selectedProjectId.value).filter(({ id }) => chapterIds.includes(id))
     const deleted = dropChapters(chapterIds)
     const told = new Set(workspaces.getProjectWorkspace(selectedProjectId.value).chapters.map((c) => c.outlineItemId))
     const copies = itemsOf(selectedProjectId.value).filter((item) => isConflictCopy(item) && !told.has(item.id))
-    if (deleted > 0 && titles.size + copies.length > 0) dropItems(copies, titles, { counted: [units, left] })
+    if (deleted > 0 && titles.size + copies.length > 0) dropItems(copies, titles, { gone })
     return deleted
   }
 

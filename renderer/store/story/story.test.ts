@@ -332,6 +332,11 @@ it.each([
   expect(store.chapters.at(-1)?.content).toBe('<p>5-1 夜 内 渡口</p>')
   // The last group has nothing behind it.
   expect(store.episodesMovedByNext('v1')).toEqual([])
+  // Its group counts it, also when that gets another one by the outline.
+  store.updateChapter(added, { title: '第3集：夜访' })
+  const item = store.createOutlineItem({ title: '第3集：雷', volumeId: 'v0' })
+  expect(store.outlineVolumes.map(({ title }) => title)).toEqual(['第1-4集', '第5-6集'])
+  await store.deleteOutlineItem(item)
   store.deleteChapter(added)
   expect(titles()).toEqual(before)
 })
