@@ -103,10 +103,7 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
       const db = await openDatabase()
       const involved = extractCharacterIds(draft.context)
       const narrator = narratorNear(db, projectId, chapterIndex, draft.text)
-      const before = {
-        ...buildStoryStateContext(db, projectId, involved, chapterIndex),
-        narrator,
-      }
+      const before = { ...buildStoryStateContext(db, projectId, involved, chapterIndex), narrator }
       const extracted = await report.attempt(EXTRACT, () => extractStateDelta(model, draft, before))
       if (extracted) {
         const { delta, isPartial } = extracted

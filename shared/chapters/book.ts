@@ -145,9 +145,10 @@ export function bookOf({ chapters, outlineItems }: Book) {
   function planAround(chapter: ChapterRecord | undefined, plan: readonly OutlineItem[] = presentPlan()) {
     if (!chapter) return plan.slice(0, 6)
     const isEnd = isEpilogue(chapter.title)
-    const home = itemOf(chapter) ?? chapter
-    // The last volume may have no plan yet.
-    const { volumeId } = (isEnd && !plan.some((item) => item.volumeId === home.volumeId) && plan.at(-1)) || home
+    const homeOf = (one: ChapterRecord) => (itemOf(one) ?? one).volumeId
+    const upToIt = isEnd ? chapters.slice(0, chapters.findIndex(({ id }) => id === chapter.id) + 1) : []
+    // Where its volume has no plan, it ends what was told before it: others may be planned behind it.
+    const volumeId = upToIt.map(homeOf).findLast((id) => plan.some((item) => item.volumeId === id)) ?? homeOf(chapter)
     const items = inOrderOfText(plan.filter((item) => item.volumeId === volumeId))
     const book = bookOf({ chapters, outlineItems: items })
     const nearest = isEnd && !itemOf(chapter) ? items.at(-1) : book.nearestItemOf(chapter)
@@ -156,10 +157,9 @@ export function bookOf({ chapters, outlineItems }: Book) {
     const position = Math.max(0, nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1))
     const numbers = new Set(own.map(numberOf))
     // What nobody has written before it has happened only if it is ticked off, or its number was left free, to be written later.
-    const isLeftFree = (item: OutlineItem) =>
+    const isFree = (item: OutlineItem) =>
       (isEnd || hasLowerNumber(item.title, nearest?.title ?? '')) && !numbers.has(numberOf(item))
-    const hasHappened = (item: OutlineItem) =>
-      !nearest || chapterOf(item.id) || item.status === 'done' || isLeftFree(item)
+    const hasHappened = (item: OutlineItem) => !nearest || chapterOf(item.id) || item.status === 'done' || isFree(item)
     const behind = plan.slice(plan.findLastIndex((item) => item.volumeId === volumeId) + 1)
     const ahead = plan.slice(0, nearest ? plan.findIndex((item) => item.volumeId === volumeId) : 0)
     const before = [...ahead.filter(({ id }) => !chapterOf(id)), ...items.slice(0, position)].filter(hasHappened)

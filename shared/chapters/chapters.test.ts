@@ -253,6 +253,15 @@ it.each([
   expect(around.map(({ title }) => title)).toEqual(titles.slice(-4))
 })
 
+it('the epilogue of a first volume that nobody has planned is told what comes next, not how the novel ends', () => {
+  const titles = ['第3章', '第4章', '第5章', '第6章', '第7章', '第8章']
+  const outlineItems = titles.map((title, at) => anOutlineItem({ id: title, title, volumeId: at < 3 ? 'v2' : 'v3' }))
+  const [first, epilogue] = ['第1章', '尾声'].map((title) => aChapter({ id: title, title }))
+  const chapters = [first!, epilogue!, aChapter({ id: 'c3', title: '第3章', outlineItemId: '第3章', volumeId: 'v2' })]
+  const around = bookOf({ chapters, outlineItems }).planAround(epilogue)
+  expect(around.map(({ title }) => title)).toEqual(titles.slice(0, 3))
+})
+
 it('a plot whose chapter was joined with the one before it is still told to those far behind', () => {
   const outlineItems = [1, 2, 3, 4, 5, 6, 7].map((at) => anOutlineItem({ id: `o${at}`, title: `第${at}章` }))
   const chapters = outlineItems

@@ -43,7 +43,9 @@ export function createKnowledge({ workspace, model, channels }: Dependencies) {
     ...createPostGenerationPipelines({ openDatabase, model, channels, ...chapterSegments }),
     async readStoryState(projectId) {
       const db = await openDatabase()
-      return withoutClosed(db, projectId, buildStoryStateContext(db, projectId))
+      const state = withoutClosed(db, projectId, buildStoryStateContext(db, projectId))
+      // What is repeated of them is many times as long as all the rest, and only requests ask for it.
+      return { ...state, untoldChapters: state.untoldChapters.map((each) => ({ ...each, repeated: undefined })) }
     },
     backfillProjectStateFromChapters: createStateBackfill({ openDatabase, model, flushMutations }),
   }

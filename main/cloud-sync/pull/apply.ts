@@ -157,16 +157,14 @@ export function applyWorkspaceEntityPatches(
         : []
 
     const records = written.filter(({ op }) => op === 'upsert')
+    const carryToItems = planned ? carryEpisodesToItems : carryPlotsToItems
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...[...deletedItems, ...deleteItems()].map(ofOutline('delete', 'outline_item')),
-      ...(planned
-        ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving, former)
-        : carryPlotsToItems(db, projectId, idsOfChapters(records), former)
-      ).map(ofOutline('upsert', 'outline_item')),
+      ...carryToItems(db, projectId, idsOfChapters(records), former, arriving).map(ofOutline('upsert', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]
     const stored = new Map(

@@ -87,15 +87,15 @@ function readingOf(book: Book, chapter: ChapterRecord, around: Around, texts: Ma
   const plotOf = (each: ChapterRecord) => toldPlotOf(each, texts.get(each.id), renamedIn(book))
   const summarize = (each: ChapterRecord): ChapterSummary => ({ title: each.title, ...plotOf(each) })
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', around.tellsStory)
-  const tellsPlot = (each: ChapterRecord) => each.id === chapter.id || !around.isNotice(each, texts.get(each.id))
+  const isStory = (each: ChapterRecord) => each.id === chapter.id || !around.isNotice(each, texts.get(each.id))
   // One that was only created says nothing, and the chapter goes on from the one before it.
-  const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || plotOf(each).summary)
-  const { planAround } = bookOf({ ...book, chapters: around.story.filter(tellsPlot) })
+  const saysSomething = (each: ChapterRecord) => isStory(each) && (textOf(each) || plotOf(each).summary)
+  const { planAround } = bookOf({ ...book, chapters: around.story.filter(isStory) })
   // Others are told as a plan, beside their texts.
   const isSummedUp = (each: ChapterRecord) => around.earlier.includes(each) && textOf(each) && !plotOf(each).isPlan
   const outcomeOf = (each: ChapterRecord) => (isSummedUp(each) ? plotOf(each) : undefined)
   const outlineItems = withOutcomes(planAround(chapter, presentPlan()), outcomeOf)
-  return { textOf, summarize, tellsPlot, tells, outlineItems }
+  return { textOf, summarize, isStory, saysSomething, outlineItems }
 }
 
 /** What happens in a chapter farther back, or the ends of a text that nobody has summed up. */
@@ -142,11 +142,11 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const { item, previousParts, split } = partOfPlot(book, chapter, around)
   const read = [opener, ...summarized, ...previousParts, ...related, ...behind].flatMap((each) => each?.id ?? [])
   const reading = readingOf(book, chapter, around, await readTexts([...new Set(read)]))
-  const { textOf, summarize, tellsPlot, tells, outlineItems } = reading
-  const told = related.filter(tells)
-  const previous = [...summarized, ...told].findLast((each) => around.isOfLine(each) && tells(each)) ?? null
-  const next = behind.find(tellsPlot)
-  const briefs = new Map(summarized.filter(tellsPlot).map((each) => [briefOf(each, reading), each.id]))
+  const { textOf, summarize, isStory, saysSomething, outlineItems } = reading
+  const told = related.filter(saysSomething)
+  const previous = [...summarized, ...told].findLast((each) => around.isOfLine(each) && saysSomething(each)) ?? null
+  const next = behind.find(isStory)
+  const briefs = new Map(summarized.filter(isStory).map((each) => [briefOf(each, reading), each.id]))
   const summaries = nearestWithin([...briefs.keys()], briefs.size, roomOnLine(SUMMARIES_ROOM))
   // Four texts give up more than the plots take, so that the fullest request doesn't grow.
   const roomLeft = UNTOLD_PREVIEW - JSON.stringify([summaries, outlineItems]).length / 3
