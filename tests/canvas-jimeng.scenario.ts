@@ -3,13 +3,12 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { openDatabase } from '@main/support/sqlite'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { SILENT_MP3, storedFile, writePicture } from './harness/assets'
-import { openCanvas } from './harness/canvas'
+import { openCanvas, storedRecords } from './harness/canvas'
 import { shown } from './harness/home'
 import { startJimengService } from './harness/jimeng-service'
 
@@ -24,17 +23,6 @@ function childrenOf(pid: number | undefined, ...pattern: string[]): number[] {
 }
 const sidecarOf = ({ hostPid }: Studio) => childrenOf(hostPid, '即梦本地')[0]
 const isAlive = (pid: number) => existsSync(`/proc/${pid}`)
-
-/** Of the videos that the host could fetch after a crash. */
-function storedRecords({ userDataDir }: Studio): string[] {
-  const db = openDatabase(join(userDataDir, 'jimeng-local/tasks.sqlite'), { readonly: true })
-  try {
-    const rows = db.prepare<[], { id: string }>('SELECT upstream_history_id AS id FROM jimeng_local_tasks').all()
-    return rows.flatMap(({ id }) => id ?? [])
-  } finally {
-    db.close()
-  }
-}
 
 const asset = (canvas: Page, name: string) => canvas.getByTitle(`角色 · ${name}`, { exact: true })
 

@@ -113,7 +113,7 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   await goTo(studio, 'c2')
   await press(studio, '本集制作')
   await canvas.getByText('对峙').waitFor()
-  expect(await cards(canvas).count()).toBe(0)
+  await expect.poll(() => cards(canvas).count()).toBe(0)
   expect(await sessionOf(studio)).toEqual({ ...first, scope: { projectId: 'p1', chapterId: 'c2' } })
   await publishTitle(studio, 'c2', '第2集：摊牌')
   await canvas.getByText('摊牌').waitFor()
@@ -146,7 +146,8 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   // Another computer, or another place on this one.
   await studio.quit()
   const moved = await openStudio({ prepare: (folder) => cp(studio.userDataDir, folder, { recursive: true }) })
-  expect(await cards(await make(moved, 'c1')).count()).toBe(3)
+  const movedCards = cards(await make(moved, 'c1'))
+  await expect.poll(() => movedCards.count()).toBe(3)
 })
 
 test('a canvas that cannot save stays open, and nothing closes over it unless the author says so', async () => {

@@ -96,7 +96,6 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   await canvas.getByRole('tab', { name: '剪辑' }).click()
 
   // Another machine takes the job, of which this one learns when it wants to renew its lease.
-  cloud.externalJobs!.leaseMs = 3000
   await run(canvas, '补帧', longClip)
   await expect.poll(() => folderOf('outputs')).toHaveLength(1)
   cloud.externalJobs!.supersede()

@@ -125,7 +125,8 @@ test('a newcomer is told the way, keeps what was typed, and gets along by keyboa
   await field(page, '配置名称').fill('我的线路')
   await page.keyboard.press('Escape')
   await question.getByRole('button', { name: '放弃' }).click()
-  await question.waitFor({ state: 'detached' })
+  // The form goes after the question, and then takes the keyboard back.
+  await page.getByRole('dialog').first().waitFor({ state: 'hidden' })
   await page.keyboard.press('Control+=')
   await expect.poll(() => page.evaluate(`${APP_STORE}.appSettings.uiScale`)).toBe(1.1)
   await page.keyboard.press('Control+0')

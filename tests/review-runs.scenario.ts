@@ -209,7 +209,12 @@ test('later reviews end no stopped deep one, and replace no open card of any epi
   )
 
   await page.getByRole('radio', { name: '本集卡片' }).click()
-  while (await button(page, '忽略').count()) await button(page, '忽略').first().click()
+  const open = button(page, '忽略')
+  // Each decision waits until the one before is stored.
+  for (let left = await open.count(); left > 0; left--) {
+    await expect.poll(() => open.count()).toBe(left)
+    await open.first().click()
+  }
   await page.getByRole('radio', { name: '审阅报告' }).click()
   await page.getByRole('button', { name: /^各集结果/ }).click()
   await page.getByRole('button', { name: /^第1集：渡口 3 张卡 · 待处理 3/ }).waitFor()

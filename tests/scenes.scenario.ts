@@ -121,7 +121,7 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   await openFirstImage(page)
   await button(page, '九宫格选镜').click()
   const board = page.getByRole('img', { name: PREVIEW })
-  await board.waitFor()
+  await board.evaluate((image: HTMLImageElement) => image.decode())
   const { width, height } = (await board.boundingBox())!
   await board.click({ position: { x: width - 2, y: height - 2 }, force: true })
   const sameBoard = { picture: await readFile(storedFile(studio.userDataDir, images()[0]!)) }

@@ -199,7 +199,7 @@ test('a fine storyboard that a crash cut off goes on from its checkpoint, also w
   cloud.queueReply(TASK, firstBatch, { text: laterBatches[0], stall: 'body', afterChunks: 4 })
   await clickChapter(studio, '第2集：重逢')
   await startFine()
-  await waitFor(() => expect(stored(studio).filter(isUnfinished)).toHaveLength(2))
+  await waitFor(() => expect(stored(studio).filter(isUnfinished).map(textOf)[1]).toContain('## B05'))
   await studio.killHost()
   await studio.start()
   await openChapter(studio, 'c2')

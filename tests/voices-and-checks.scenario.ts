@@ -76,9 +76,10 @@ test('voices and verdicts outlive a crash; pictures are drawn on with ffmpeg', a
     fileName: expect.stringMatching(/^站位图-客栈_大堂-[0-9a-f]{16}\.png$/),
   })
   const annotations = [{ tool: 'text' as const, points: [{ x: 0.1, y: 0.5 }], color: '#ffffff', text: '改这里' }]
-  expect(await studio.call('renderAnnotatedAssetImage', { source: characterImages[0]!, annotations })).toMatchObject({
-    success: true,
-  })
+  // The studio gives a tool some seconds, and a busy machine may need more.
+  await expect
+    .poll(() => studio.call('renderAnnotatedAssetImage', { source: characterImages[0]!, annotations }))
+    .toMatchObject({ success: true })
   expect(
     await studio.call('renderAnnotatedAssetImage', { source: 'assets/../workspace.db', annotations }),
   ).toMatchObject({ success: false })

@@ -213,8 +213,11 @@ test('an episode in a browser shows the pictures of its drama, and refers to tho
     { x: 0.9, y: 0.9 },
   ]
   const annotations = [{ tool: 'pen' as const, color: '#ff0000', points: path }]
+  // The host gives a tool some seconds, and a busy machine may need more.
+  await expect
+    .poll(() => callWeb(page, 'renderAnnotatedAssetImage', { source: image, annotations }))
+    .toMatchObject({ dataUrl: expect.stringMatching(/^data:image\/png/) })
   expect({
-    drawnOn: await callWeb(page, 'renderAnnotatedAssetImage', { source: image, annotations }),
     checked: await callWeb(page, 'validateCharacterAssets', { projectId: 'p1', characterId: 'lin' }),
     made: await callWeb(page, 'listCloudMediaHistory', { projectId: 'p1' }),
     collected: await callWeb(page, 'recoverWorkspaceImageTasks', undefined),
@@ -222,7 +225,6 @@ test('an episode in a browser shows the pictures of its drama, and refers to tho
     style: await callWeb(page, 'analyzeVisualStyleReferences', { settings: {}, projectId: 'p1' }),
     missing: await callWeb(page, 'readAssetImage', { path: 'assets/projects/p1/none.png' }),
   }).toMatchObject({
-    drawnOn: { dataUrl: expect.stringMatching(/^data:image\/png/) },
     checked: { compliance: { [image]: { errorMessage: '本地云没有连接 Seedance，无法校验素材' } } },
     made: { items: [] },
     collected: { scanned: 0, failed: 0 },

@@ -108,6 +108,8 @@ test('a new episode can get its storyboard before the cloud knows it', async () 
     await page.locator(manuscript).click()
     await page.keyboard.insertText(SCRIPT.join('\n'))
     await button(page, '生成分镜').click()
+    // Until then the tasks of the episode before may be on show.
+    await expect.poll(() => model.bodies.length).toBe(count)
     await tasks(page).getByText('已完成').waitFor()
     expect(model.bodies).toHaveLength(count)
   }

@@ -1,3 +1,4 @@
+import { deferred } from '@shared/async/waits'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -221,7 +222,7 @@ test('what two tabs type into one chapter stands in it or in its versions', asyn
 
 test('two tabs that change different paragraphs at once both have their way, and else hear of each other', async () => {
   const { openBrowser } = await openWebOnCloudProcess()
-  const { openTab, errors } = await openBrowser()
+  const { context, openTab, errors } = await openBrowser()
   const first = await openTab()
   await createBlankProject(first, '长夜')
   await button(first, '继续创作').click()
@@ -258,7 +259,12 @@ test('two tabs that change different paragraphs at once both have their way, and
   await expectParagraphs(['远处高处明处暗处，船从雾里出来。', '她数到第七下。', `雪落在灯上。${words}`])
 
   for (const page of [first, second]) await page.keyboard.press('Control+End')
+  // Nothing is saved before both have typed.
+  const typed = deferred()
+  await context.route('**/vq-web/workspace', (route) => typed.promise.then(() => route.continue()))
   await Promise.all([first.keyboard.insertText('甲'), second.keyboard.insertText('乙')])
+  typed.resolve()
+  await context.unrouteAll({ behavior: 'wait' })
   for (const page of [first, second]) await page.getByText('先保存的在“历史版本”里').first().waitFor()
   expect(errors).toEqual([])
 })

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
 import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
 import type { VqCanvasSession } from '@shared/canvas/session'
 import type { Page } from 'playwright-core'
@@ -36,4 +37,15 @@ export async function openCanvas(studio: Studio): Promise<Page> {
 /** The process behind the canvas, which is none of ours. */
 export function canvasBackendPid({ sessionId }: VqCanvasSession): number {
   return Number(execFileSync('pgrep', ['-f', '--', `--session-id=${sessionId}`], { encoding: 'utf8' }))
+}
+
+/** Of the videos on the author's own account that the host could fetch after a crash. */
+export function storedRecords({ userDataDir }: Studio): string[] {
+  const db = openDatabase(join(userDataDir, 'jimeng-local/tasks.sqlite'), { readonly: true })
+  try {
+    const rows = db.prepare<[], { id: string }>('SELECT upstream_history_id AS id FROM jimeng_local_tasks').all()
+    return rows.flatMap(({ id }) => id ?? [])
+  } finally {
+    db.close()
+  }
 }

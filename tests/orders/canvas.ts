@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import type { BoardState } from '../../canvas/board/outputs'
 import { openStudio } from '../harness'
-import { canvasPage, openCanvas } from '../harness/canvas'
+import { canvasPage, openCanvas, storedRecords } from '../harness/canvas'
 import { desktopBox } from '../harness/driver'
 import type { startJimengService } from '../harness/jimeng-service'
 import type { Studio } from '../harness/studio'
@@ -111,7 +111,14 @@ export const canvasOnJimeng = (service: Awaited<ReturnType<typeof startJimengSer
     await canvas.getByText('已验证').first().waitFor()
     await canvas.getByRole('button', { name: '关闭' }).click()
   },
-  order: (studio) => orderCard(studio, '视频', '即梦本地 · Seedance 2.0'),
+  async order(studio) {
+    const [before, isBroken] = [service.submissions.length, service.lostPath || service.cutPath]
+    const order = await orderCard(studio, '视频', '即梦本地 · Seedance 2.0')
+    // The service charges before it answers, and nobody finds a video whose name was never heard.
+    const isNamed = () => storedRecords(studio).includes(String(service.submissions[before]?.historyId))
+    if (!isBroken) await expect.poll(isNamed).toBe(true)
+    return order
+  },
   charged: () => service.submissions.length,
   hold() {
     // Only the order for which the connection was broken meets that.

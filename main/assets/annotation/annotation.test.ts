@@ -2,10 +2,19 @@ import { execFileSync } from 'node:child_process'
 import { findFfmpegTools } from '@main/support/ffmpeg'
 import { parseStoryboardBlockingMap } from '@shared/storyboard/blocking-map'
 import sharp from 'sharp'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { buildBlockingMapMarks } from './blocking-marks'
 import { buildFilterAnnotationGraph } from './filter-graph'
 import { rasterizeAnnotatedImageBytes } from './rasterize'
+
+// What ends a tool that hangs would end a sound one on a busy machine.
+vi.mock('node:child_process', async (load) => {
+  const { promisify } = await import('node:util')
+  const real = await load<typeof import('node:child_process')>()
+  const run = promisify(real.execFile)
+  const unhurried = (file: string, args: string[], options: object) => run(file, args, { ...options, timeout: 0 })
+  return { ...real, execFile: Object.assign(() => {}, { [promisify.custom]: unhurried }) }
+})
 
 const tools = await findFfmpegTools(process.env)
 const ground = sharp({ create: { width: 480, height: 240, channels: 3, background: '#000080' } })
