@@ -203,6 +203,12 @@ test('a plan for the rest of a half-written novel goes on in the volume where th
   await store.importModuleData('outline', outlineOf('第5章 旧伞\n第6章 灯塔', 'novel'), 'overwrite')
   store.createChapterFromOutlineItem(store.outlineItems[1]!)
   expect(store.chapters.map(({ title }) => title)).toEqual(['第1章', '第2章', '第3章', '第4章', '第6章：灯塔'])
+  // The whole plan finds its chapters in all volumes.
+  const whole = '第1章 夜航\n第2章 来信\n第3章 葬礼\n第4章 遗嘱\n第5章 旧伞\n第6章 灯塔'
+  await store.importModuleData('outline', outlineOf(whole, 'novel'), 'overwrite')
+  const told = store.chapters.map((chapter) => bookOf(store).itemOf(chapter))
+  expect(told.map((item) => item?.title.slice(4))).toEqual(['夜航', '来信', '葬礼', '遗嘱', '灯塔'])
+  expect(told.map((item) => item?.volumeId)).toEqual(store.chapters.map(({ volumeId }) => volumeId))
 })
 
 test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {

@@ -76,7 +76,7 @@ test('of two blank chapters with one name, each tells a plot, and what an author
 })
 
 test('prepared chapters without numbers exchange their plots where they stand', async () => {
-  const outlineItems = NAMES.map((title) => anOutlineItem({ id: title, title }))
+  const outlineItems = NAMES.map((id, at) => anOutlineItem({ id, title: `第${at + 1}章：${id}` }))
   const chapters = NAMES.map((title) => aChapter({ id: title, title, outlineItemId: title }))
   const { store } = await startStore(aPayload({ chapters, outlineItems }))
   store.updateChapter('验尸', { title: '对质' })

@@ -79,11 +79,12 @@ export function findPairs(
 }
 
 /** Whether one of the two has no volumes: all of it lies in one, whatever the other has. */
-function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan): boolean {
-  const [first] = outlineVolumes
-  const [ofText, ofPlan] = [chapters, outlineItems].map((units) =>
-    units.every(({ volumeId }) => volumeId === first?.id),
-  )
+function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (id: string) => boolean): boolean {
+  const first = outlineVolumes[0]?.id
+  // What comes to a plan without volumes joins it where that stands.
+  const home = outlineItems.some(({ id }) => isNew(id)) && outlineItems.find(({ id }) => !isNew(id))?.volumeId
+  const ofText = chapters.every(({ volumeId }) => volumeId === first)
+  const ofPlan = outlineItems.every(({ volumeId }) => volumeId === (home || first))
   const spans = [chapters, outlineItems].some((units) => new Set(units.map(({ volumeId }) => volumeId)).size > 1)
   return ofText !== ofPlan && spans && countsThrough(chapters) && countsThrough(outlineItems)
 }
@@ -112,7 +113,7 @@ export function linkNewcomers<Held extends Plan>(
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
-  const crosses = lacksVolumes({ ...book, chapters: present.filter(begun) })
+  const crosses = lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {
@@ -161,7 +162,7 @@ function inVolumesOf<T extends Unit>(
 export function inCommonVolumes<Held extends Plan>(book: Held, isNew: (id: string) => boolean): Held {
   const { chapters, outlineItems, outlineVolumes } = book
   const { itemOf, tellersOf } = bookOf(book)
-  if (!lacksVolumes(book)) return book
+  if (!lacksVolumes(book, isNew)) return book
   if (chapters.every(({ volumeId }) => volumeId === outlineVolumes[0]?.id)) {
     const placed = inVolumesOf(chapters, isNew, (chapter) => itemOf(chapter)?.volumeId)
     return { ...book, chapters: inVolumeOrder(placed, outlineVolumes) }
@@ -214,13 +215,13 @@ export function tieTo(
   // With a blank chapter further on it exchanges plots, and with any that is called so. Both may change places instead.
   if (isNovel && other && ownItemOf(other) && !hasWrittenContent(other, context)) {
     const taking = { ...chapter, outlineItemId: itemId, summary: other.summary }
-    const giving = { ...other, outlineItemId: chapter.outlineItemId, summary: chapter.summary }
+    const giving = { ...other, outlineItemId: chapter.outlineItemId, summary: chapter.summary, title: formerTitle }
     const otherAt = chapters.indexOf(other)
     const isTaken = isTyped ? ownNameOf(other) === ownNameOf(chapter) : otherAt > at
-    const saysPlace = numberOf(chapter) || isNamedUnit(chapter.title)
-    const isWhole = itemOf(chapter) ? saysPlace && other.title === chapter.title : isPlaceholderSummary(chapter.summary)
+    const saysPlace = numberOf(chapter) || isNamedUnit(chapter.title) || !itemOf(chapter)
+    const isWhole = itemOf(chapter) ? other.title === chapter.title : isPlaceholderSummary(chapter.summary)
     if (isTyped && isTaken && isWhole && other.volumeId === chapter.volumeId)
-      return chapters.with(at, { ...giving, title: formerTitle }).with(otherAt, taking)
+      return saysPlace ? chapters.with(at, giving).with(otherAt, taking) : putting(taking, giving)
     if (isTaken && own?.volumeId === next.volumeId)
       return putting({ ...taking, title: titled(chapter, next) }, { ...giving, title: titled(other, own) })
   }

@@ -24,6 +24,8 @@ test.each([
   const moved = withRoomFor(added.title, items)
   const present = withPresentRanges(volumes, items, [...moved, added])
   expect([...titles(present), moved.at(-1)?.title]).toEqual([first, second, last])
+  // Where nobody has planned them, the episodes say it.
+  expect(withPresentRanges(volumes, [], [], [items, [...moved, added]])).toEqual(present)
   const left = withoutGap(added.title, moved)
   expect(left).toEqual(items)
   expect(titles(withPresentRanges(present, [...moved, added], left))).toEqual(titles(volumes))

@@ -41,7 +41,7 @@ export function withoutGap<T extends Titled>(title: string, others: readonly T[]
 
 /**
  * Groups whose titles tell their first and last episode, as 第11-20集 does, go on telling them: of all episodes, if they have
- * done so, else of the plan. While two have one number, nobody can say.
+ * done so, else of the plan, where that has any. While two have one number, nobody can say.
  */
 export function withPresentRanges(
   volumes: readonly OutlineVolume[],
@@ -52,10 +52,11 @@ export function withPresentRanges(
   const counts = [all, [former, present] as const].filter((count) => count.every(countsThrough))
   return volumes.map((volume) => {
     const range = titledRange(volume)
-    const told = counts.find(([held]) => Math.max(...numbersOf(volume, held)) === range?.end) ?? counts.at(-1)
-    const [held = [], others = []] = told ?? []
-    const [before, now] = [numbersOf(volume, held), numbersOf(volume, others)]
-    if (!range || now.length === 0) return volume
+    const filled = counts.filter(([, units]) => numbersOf(volume, units).length > 0)
+    const told = filled.find(([held]) => Math.max(...numbersOf(volume, held)) === range?.end) ?? filled.at(-1)
+    if (!range || !told) return volume
+    const [held, units] = told
+    const [before, now] = [numbersOf(volume, held), numbersOf(volume, units)]
     const tellsFirst = before.length > 0 ? range.start === Math.min(...before) : unitNumbers(held).includes(range.start)
     const start = tellsFirst ? Math.min(...now) : range.start
     const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(range.end, start)

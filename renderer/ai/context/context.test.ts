@@ -537,6 +537,9 @@ test('an episode is ordered as the last only where its author has said how long 
   }
   expect([ofGroups('v0', 'v1'), ofGroups('v0', 'v0')]).toEqual([last, '微短剧剧本'])
   expect(ofGroups('v0', 'v0', 'v1')).toBe('微短剧剧本（共 3 集，这是最后一集）')
+  // One that has only changed its group moves no end.
+  const moved = outlineItems.map(({ id, title }) => aChapter({ id, title, volumeId: 'v0' }))
+  expect(formOf('', { chapters: moved, outlineItems, outlineVolumes })).toBe(last)
   // Nobody knows how far the last group goes on.
   expect(ofGroups('v0', 'v1', 'v1')).toBe('微短剧剧本')
   // A board of eighty, of which the plan has kept two.

@@ -5,7 +5,7 @@ import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { toldDocuments } from '@shared/opening/told-documents'
-import { numberOf, numbersOf } from '@shared/outline/next-number'
+import { numberOf, numbersOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -30,11 +30,15 @@ export function placeInBook(held: Pick<ProjectWorkspace, 'chapters' | 'outlineIt
 }
 
 /** How long the author has said that the work is to be, and what he has put into earlier groups; 0 where he has not. */
-function lengthOf({ projectKind }: ProjectRecord, { chapters, fusionWorkspace, outlineVolumes }: ProjectWorkspace) {
+function lengthOf({ projectKind }: ProjectRecord, workspace: ProjectWorkspace): number {
+  const { chapters, fusionWorkspace, outlineItems, outlineVolumes } = workspace
   if (projectKind === 'novel') return fusionWorkspace?.targetEpisodeCount ?? 0
-  const counts = outlineVolumes.map(({ wordTarget }) => normalizeVolumeWordTarget(wordTarget, projectKind))
+  const targets = outlineVolumes.map(({ wordTarget }) => normalizeVolumeWordTarget(wordTarget, projectKind))
+  const length = targets.reduce((sum, target) => sum + Number.parseInt(target, 10), 0)
+  // Where all of them are planned and there, one has only changed its group.
+  if ([chapters, outlineItems].every((units) => Math.max(...unitNumbers(units)) === length)) return length
   const before = (at: number) => outlineVolumes.slice(0, at).flatMap((volume) => numbersOf(volume, chapters))
-  return counts.reduce((sum, count, at) => Math.max(sum, ...before(at)) + Number.parseInt(count, 10), 0)
+  return targets.reduce((sum, target, at) => Math.max(sum, ...before(at)) + Number.parseInt(target, 10), 0)
 }
 
 /** The number of the work's last chapter, if among the `count` at hand. In doubt 0: an ending closes all threads. */

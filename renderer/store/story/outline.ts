@@ -369,7 +369,7 @@ export function createOutlineItems(
     const item = itemsOf(projectId).find(({ id }) => id === itemId)
     if (!item || projectId !== selectedProjectId.value) return
     // An episode that stays keeps its number.
-    dropItems([item], staying.length > 0 ? new Map() : undefined)
+    dropItems([item], staying.length > 0 ? new Map() : undefined, { added: staying })
     dropChapters(going.map(({ id }) => id))
   }
 

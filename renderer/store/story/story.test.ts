@@ -339,6 +339,9 @@ it.each([
   await store.deleteOutlineItem(item)
   store.deleteChapter(added)
   expect(titles()).toEqual(before)
+  // A written episode stays in its group without its plot.
+  await store.deleteOutlineItem('u3')
+  expect(store.outlineVolumes.map(({ title }) => title)).toEqual(former)
 })
 
 it('puts an item with a number where it belongs', async () => {
