@@ -129,7 +129,7 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-/** In a novel, an item goes on with the plot of its unwritten chapters, or without one, unless it had another. */
+/** In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. */
 export function carryPlotsToItems(
   db: SqliteDatabase,
   projectId: string,
@@ -138,7 +138,7 @@ export function carryPlotsToItems(
 ): string[] {
   if (!holdsTeamText(db, projectId)) return []
   const isPlanHere = readItemIds(db, projectId).length > 0
-  const part = 'SELECT 1 FROM chapters WHERE project_id = ? AND outline_item_id = ? AND summary <> ? AND word_count = 0'
+  const plots = 'SELECT summary FROM chapters WHERE project_id = ? AND outline_item_id = ? AND word_count = 0'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: cellText(chapter?.outline_item_id) })
@@ -146,8 +146,9 @@ export function carryPlotsToItems(
     if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
     const summary = former.get(id)?.summary
     if (!chapter || !item || !isPlanned(chapter) || chapter.summary === summary || item.summary !== summary) return []
-    if (statement(db, part).get(projectId, cellText(item.id), cellText(chapter.summary))) return []
-    return retell(db, projectId, chapter, item, { summary: chapter.summary, conflict: '', ...plotOf(chapter, item) })
+    const isOther = (plot: Row) => plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
+    if (statement(db, plots).all(projectId, cellText(item.id)).some(isOther)) return []
+    return retell(db, projectId, chapter, item, plotOf(chapter, item))
   })
 }
 

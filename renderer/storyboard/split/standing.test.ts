@@ -10,7 +10,7 @@ test.each([
   ['明月推门，窗外明月高悬。', '知意推门，窗外明月高悬。'],
   ['周明月儿推门。', '周明月儿推门。'],
   ['周明月推门。', '周知意推门。', '明月推门。', '知意推门。'],
-  ['周明月推门，明月高悬。', '周知意推门，明月高悬。', '明月推门，窗外明月高悬。', '知意推门，窗外明月高悬。'],
+  ['周明月推门，明月高悬。', '周知意推门，明月高悬。', '一轮明月照着周明月。', '一轮明月照着周知意。'],
 ])('a new name takes the place of the old one, also where that was short, and of no other word: %s', async (...row) => {
   const [action, present, filmed = action, kept = present] = row
   const { store } = await startStore(libraryOf(1))

@@ -43,7 +43,6 @@ export async function keepStanding(
   const words = `(?:${anyOf(cast.flatMap(([, ...former]) => former)) || '$^'})`
   const now = renamer(sure)(`${script}\n${output}`)
   const moons = [`\\p{L}${words}`, `${words}\\p{L}`].flatMap((place) => now.match(new RegExp(place, 'gu')) ?? [])
-  const called = renamer([...moons.map((place) => [place] as const), ...sure, ...cast])
   const isWhole = ({ content }: ChapterParallelDocument) => !isIncompleteScriptSplitDocument(content)
   const { segmentCount = 'unlimited' } = order.storyboardOptions ?? {}
   let made = { storyboard: output, kept: [] as number[] }
@@ -68,6 +67,11 @@ export async function keepStanding(
     const there = isOwn ? undefined : workspace.chapters.find(({ id }) => id === held.chapterId)
     const scriptThere = there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId))
     const { content, sourceText = '' } = withPresentNames(held, script, renamed)
+    const then = renamer(sure)(held.sourceText ?? '').replace(new RegExp(anyOf(moons), 'g'), '')
+    // Beside a moon, which a storyboard tells in other words, she was 明月 only where her script has called her so.
+    const isHers = (word: string) => !now.includes(word) || then.includes(word)
+    const short = cast.map(([name, ...former]) => [name, ...former.filter(isHers)] as const)
+    const called = renamer([...moons.map((place) => [place] as const), ...sure, ...short])
     // The new ones beside them, and what is fixed for the film, call everybody so.
     const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
     const hasOtherCount = held.storyboardOptions?.segmentCount !== segmentCount
