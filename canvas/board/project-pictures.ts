@@ -23,8 +23,7 @@ export function withPictures(card: CanvasCard, next: CanvasCard, assets: Assets)
   const fresh = brought.filter((reference) => !holds(before, reference))
   const uncalled = before.filter((reference) => !isCalledSo(next.prompt, reference))
   const kept = references.flatMap((reference) => {
-    const hasLeft = shownIn(uncalled)(reference) && !shownIn(brought)(reference)
-    if (!holds(before, reference)) return hasLeft ? [] : reference
+    if (!holds(before, reference)) return shownIn(uncalled)(reference) && !shownIn(brought)(reference) ? [] : reference
     const same = brought.find(({ url }) => url === reference.url)
     return same ?? findSameShown(reference, fresh, assets) ?? []
   })

@@ -39,7 +39,7 @@ export async function keepStanding(
   const renamed = renamedIn(workspace)
   const [rename, sure] = [renamer(renamed), surelyRenamed(workspace.characters)]
   const cast = renamedCast(workspace.characters)
-  // What is still called 明月 beside any letter is the moon there, 外明月 and 明月高, and no 沈明月 who has another name.
+  // 外明月 and 明月高 are the moon, where still said. Beside it, she was 明月 only if her script has called her so.
   const words = `(?:${anyOf(cast.flatMap(([, ...former]) => former)) || '$^'})`
   const now = renamer(sure)(`${script}\n${output}`)
   const moons = [`\\p{L}${words}`, `${words}\\p{L}`].flatMap((place) => now.match(new RegExp(place, 'gu')) ?? [])
@@ -68,10 +68,8 @@ export async function keepStanding(
     const scriptThere = there && getPlainTextFromEditorContent(await store.peekChapterBody(there, projectId))
     const { content, sourceText = '' } = withPresentNames(held, script, renamed)
     const then = renamer(sure)(held.sourceText ?? '').replace(new RegExp(anyOf(moons), 'g'), '')
-    // Beside a moon, which a storyboard tells in other words, she was 明月 only where her script has called her so.
-    const isHers = (word: string) => !now.includes(word) || then.includes(word)
-    const short = cast.map(([name, ...former]) => [name, ...former.filter(isHers)] as const)
-    const called = renamer([...moons.map((place) => [place] as const), ...sure, ...short])
+    const own = cast.map(([to, ...all]) => [to, ...all.filter((by) => !now.includes(by) || then.includes(by))] as const)
+    const called = renamer([...moons.map((place) => [place] as const), ...sure, ...own])
     // The new ones beside them, and what is fixed for the film, call everybody so.
     const storyboard = unquotedRenamed(getScriptSplitTextFromEditorContent(content), called)
     const hasOtherCount = held.storyboardOptions?.segmentCount !== segmentCount
