@@ -81,11 +81,12 @@ export function createViews({ state, workspaces, ledger, bodies }: StoreCore) {
       return !selectedChapter.value || (isBeside && !selectedChapterParallelDocument.value)
     }),
     activeChapterDocument: computed(() => selectedChapterParallelDocument.value ?? selectedChapter.value),
-    /** The author has removed all text of the open chapter; storage keeps the old one until there is new. */
-    isOpenChapterEmptied: computed(() => {
+    /** The text of the open chapter, where its author has removed all of it; storage keeps it until there is new. */
+    removedBody: computed(() => {
       const [projectId, chapter] = [state.selectedProjectId.value, selectedChapter.value]
-      if (!chapter || ledger.cold.has(chapterKey(projectId, chapter.id))) return false
-      return bodies.stored.wouldErase(projectId, chapter)
+      const key = chapterKey(projectId, chapter?.id ?? '')
+      const isEmptied = chapter && !ledger.cold.has(key) && bodies.stored.wouldErase(projectId, chapter)
+      return isEmptied ? (ledger.storedContents.get(key) ?? '') : undefined
     }),
     needsOpeningSupplement: computed(() => {
       const { characters, worldviewEntries, outlineItems } = currentWorkspace.value

@@ -10,8 +10,8 @@ export interface ProposedEdit {
   newContent: string
   /** The words that it replaces, as the model gave them. */
   quote?: string
-  /** The waiting proposal whose words these are. It is a part of this one. */
-  formerId?: string
+  /** The waiting proposals whose words these are. They are a part of this one. */
+  formerIds?: string[]
 }
 
 export interface AppliedEdit {

@@ -11,6 +11,8 @@ export interface ChapterAssistantMessage extends AssistantMessage {
   createdAt?: number
   /** Where a reply was asked for. The conversation goes on in the other chapters. */
   chapterId?: string
+  /** The first reply to its question, where that was asked anew. */
+  insteadOf?: string
   /** What the author had marked for this reply. */
   marked?: string
   modelKey?: string

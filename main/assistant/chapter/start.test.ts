@@ -235,10 +235,22 @@ it('changes words that stand only in an edit that waits for the author', async (
     await call('edit_chapter', { operation: 'replace', search, content: '风停了。' })
   const first = BODY.replace('船夫', '风停了。')
   expect(onEditProposed.mock.calls).toMatchObject([
-    [{ formerId: '', newContent: first }],
-    [{ formerId: 'w', oldContent: BODY, newContent: first.replace('雨停了。', '风停了。') }],
-    [{ formerId: 'd', documentId: 'd1', newContent: '<p>镜头1：雨停了。</p><p>风停了。</p>' }],
+    [{ formerIds: [], newContent: first }],
+    [{ formerIds: ['w'], oldContent: BODY, newContent: first.replace('雨停了。', '风停了。') }],
+    [{ formerIds: ['d'], documentId: 'd1', newContent: '<p>镜头1：雨停了。</p><p>风停了。</p>' }],
   ])
+})
+
+it('goes on from what its author sees: an emptied chapter is blank, and waiting edits can be changed together', async () => {
+  const waitingEdits = ['甲。', '乙。', '丙。'].map((line) => {
+    return { proposalId: line, documentId: '', oldContent: '', newContent: `<p>${line}</p>` }
+  })
+  const onEditProposed = vi.fn()
+  const { call } = await open({ onEditProposed }, { isEmptied: true, waitingEdits })
+  expect((await call('read_chapter')).content).not.toContain('雨')
+  await call('edit_chapter', { operation: 'replace', search: '乙。\n丙。', content: '丁。' })
+  const proposal = { formerIds: ['乙。', '丙。'], oldContent: '', newContent: '<p>丁。</p>' }
+  expect(onEditProposed.mock.lastCall?.[0]).toMatchObject(proposal)
 })
 
 it('proposes nothing to those who may not accept it', async () => {

@@ -110,7 +110,8 @@ export function createChapterTools(
   const proposed = new Map<string, { base: string; body: string }>()
   /** The document that the author has open beside the chapter. A selection lies in it. */
   const openDocumentId = asText(request.context.activeDocumentId)
-  const waitingEdits = recordList(request.context.waitingEdits)
+  if (request.context.isEmptied) proposed.set('', { base: '', body: '' })
+  let waitingEdits = recordList(request.context.waitingEdits)
   let selected = selectedPlaceOf(request.context)
 
   async function readChapter(
@@ -216,14 +217,22 @@ export function createChapterTools(
     const { documentId, stored } = await readTextFor(isQuotedIn, String(args.in_document), projectId)
     if (!documentId) await assertAcceptable(projectId)
     const { base, body } = proposed.get(documentId) ?? { base: stored, body: stored }
+    const withEdits = (edits: UnknownRecord[]) =>
+      edits.reduce((text, { oldContent, newContent }) => {
+        return mergedBody({ base: asText(oldContent), own: asText(newContent) }, text)?.text ?? text
+      }, body)
     // “再短一点” speaks of words that wait for the author, and are in no text yet.
-    const former = isQuotedIn(body)
-      ? undefined
-      : waitingEdits.findLast((one) => one.documentId === documentId && isQuotedIn(one.newContent))
-    const change = { base: asText(former?.oldContent), own: asText(former?.newContent) }
-    const newContent = editedBody((former && mergedBody(change, body)?.text) ?? body, documentId)
+    const waiting = isQuotedIn(body) ? [] : waitingEdits.filter((one) => one.documentId === documentId)
+    const quoted = waiting.findLast(({ newContent }) => isQuotedIn(newContent))
+    let former = quoted ? [quoted] : waiting
+    for (const one of former) {
+      const others = former.filter((other) => other !== one)
+      if (isQuotedIn(withEdits(others)) === isQuotedIn(withEdits(former))) former = others
+    }
+    const newContent = editedBody(withEdits(former), documentId)
     proposed.set(documentId, { base, body: newContent })
-    const ids = { documentId, proposalId: randomUUID(), formerId: asText(former?.proposalId) }
+    waitingEdits = waitingEdits.filter((one) => !former.includes(one))
+    const ids = { documentId, proposalId: randomUUID(), formerIds: former.map(({ proposalId }) => asText(proposalId)) }
     onEditProposed({ ...told, ...ids, quote, oldContent: base, newContent })
     // A model that looks for the edit in the chapter would make it once more.
     const place = documentId && ` (in the document beside the ${unit}, which read_chapter does not show)`

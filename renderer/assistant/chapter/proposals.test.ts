@@ -6,7 +6,7 @@ import { createProposals } from './proposals'
 const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
 
 async function openTexts() {
-  const { store, host } = await startStore(libraryOf(2), {
+  const { store, host, bridge } = await startStore(libraryOf(2), {
     async commitChapterEdit({ projectId, chapterId, oldContent, newContent }) {
       const stored = host.chapter(projectId, chapterId)
       if (stored?.content !== oldContent) return { success: false, error: '正文已变化' }
@@ -15,7 +15,7 @@ async function openTexts() {
     },
     readChapterVersionFromDb: async () => ({ success: false, error: '' }),
   })
-  return { store, ...createProposals(store) }
+  return { store, host, bridge, ...createProposals(store) }
 }
 
 it('edits that wait for the author are there after a restart, and only the newest of a reply', async () => {
@@ -46,14 +46,7 @@ it('edits that wait for the author are there after a restart, and only the newes
 })
 
 it('an edit follows the text before it is accepted, and replaces what was changed since only by itself', async () => {
-  const {
-    store,
-    receiveProposal,
-    acceptEditProposal,
-    acceptAllEditProposals,
-    dismissEditProposal,
-    pendingEditProposals,
-  } = await openTexts()
+  const { store, receiveProposal, acceptEditProposal, acceptAllEditProposals, pendingEditProposals } = await openTexts()
   const edit = { chapterId: 'p1-c1', documentId: '', editType: 'replace', preview: '' }
   const oldContent = body('甲', '乙', '丙')
   receiveProposal({ ...edit, proposalId: 'e', oldContent, newContent: body('新', '乙', '改') }, 'p1', 'reply')
@@ -81,13 +74,12 @@ it('an edit follows the text before it is accepted, and replaces what was change
   const versions = ['旧', '老'].map((first) => body(first, '乙', '改一', '丁'))
   const version = { ...edit, oldContent: now }
   receiveProposal({ ...version, proposalId: 'g', newContent: versions[0]! }, 'p1', 'asked')
-  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', 'asked')
+  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', ['asked'])
   expect(await acceptAllEditProposals()).toBe(1)
   expect(await texts()).toEqual([versions[1], '<p>新2</p>'])
-  expect(createProposals(store).pendingEditProposals.value).toMatchObject([{ proposalId: 'g', isFormer: true }])
+  expect(createProposals(store).pendingEditProposals.value).toEqual([])
   receiveProposal({ ...edit, proposalId: 'i', oldContent: versions[1]!, newContent: now }, 'p1', 'back')
   await acceptAllEditProposals()
-  dismissEditProposal('g')
 
   // Of several replies, all that have their place get in.
   const replies = {
@@ -102,26 +94,36 @@ it('an edit follows the text before it is accepted, and replaces what was change
   expect(pendingEditProposals.value).toMatchObject([{ proposalId: 'first', isContested: true }])
 })
 
-it.each([
-  ['', '', '丁'],
-  ['accept', '长', '丁'],
-  ['accept', '短', '丁'],
-  ['dismiss', '短', '丁'],
-  ['dismiss', '丁', '短'],
-])('edits follow each other, and of several versions one gets in: %s %s', async (action, id, left) => {
+it.each(
+  [
+    ['', '', '丁'],
+    ['accept', '长', '长'],
+    ['accept', '短', '短'],
+    ['dismiss', '短', '丁'],
+    ['dismiss', '丁', '短'],
+  ].flatMap(([action, id, left]) => [true, false].map((isAnew) => ({ action, id, left, isAnew }))),
+)('of several versions the chosen one gets in, once: $action $id, asked anew: $isAnew', async (given) => {
+  const { action, id = '', left, isAnew } = given
   const { store, receiveProposal, acceptEditProposal, acceptAllEditProposals, ...proposals } = await openTexts()
   const oldContent = body('甲')
   const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '', oldContent }
   store.updateChapter('p1-c1', { content: oldContent })
-  for (const [proposalId, formerId] of [['一'], ['长'], ['二'], ['短', '长'], ['丁', '短']] as const)
-    receiveProposal({ ...edit, proposalId, formerId, newContent: body('甲', proposalId) }, 'p1', proposalId)
+  for (const [proposalId, ...former] of [['一'], ['长'], ['二'], ['短', '长'], ['丁', '短', '长']] as const) {
+    const version = {
+      ...edit,
+      proposalId,
+      formerIds: isAnew ? [] : former.slice(0, 1),
+      newContent: body('甲', proposalId),
+    }
+    receiveProposal(version, 'p1', proposalId, isAnew ? former : [])
+  }
   if (action === 'accept') await acceptEditProposal(id)
   if (action === 'dismiss') proposals.dismissEditProposal(id)
   await acceptAllEditProposals()
   const lines = (await store.readChapterWithBody('p1-c1'))?.content.match(/[^<p>/]+/g)
   expect(lines?.toSorted()).toEqual(['甲', '一', left, '二'].toSorted())
   if (action !== 'accept') expect(lines).toEqual(['甲', '一', left, '二'])
-  expect(createProposals(store).pendingEditProposals.value).toEqual([])
+  expect(createProposals(store).pendingEditProposals.value.filter(({ isContested }) => !isContested)).toEqual([])
 })
 
 it('what is written another way gets in whole, and nothing is lost that its former version has added', async () => {
@@ -136,9 +138,53 @@ it('what is written another way gets in whole, and nothing is lost that its form
   propose('c', '雨停了，江面很静。', '雪停了，江面很静。', '他走了。')
   propose('c', '', '雪停了，江面很静。', '他走了。', '灯亮了。')
   propose('d', '雨停了，江面很静。', '雨停了，江面如镜。', '他走了。')
-  expect(pendingEditProposals.value.map(({ isFormer }) => !!isFormer)).toEqual([true, false, false, false])
+  expect(pendingEditProposals.value.map(({ laterId }) => !!laterId)).toEqual([true, false, false, false])
   await acceptAllEditProposals()
   expect((await store.readChapterWithBody('p1-c1'))?.content).toContain(body('他走开了。', '灯亮了。'))
+})
+
+it('what would take back a chosen version gets in by itself only, and what a later one left alone still waits', async () => {
+  const { store, receiveProposal, acceptEditProposal, acceptAllEditProposals, pendingEditProposals } = await openTexts()
+  const oldContent = body('他慢慢地走进了屋子。', '灯亮着。', '没有人。')
+  store.updateChapter('p1-c1', { content: oldContent })
+  const edit = { chapterId: 'p1-c1', documentId: '', editType: 'replace', preview: '', oldContent }
+  const versions = {
+    a: ['他慢慢走进屋子。', '灯亮着。', '没有人。'],
+    b: ['他踱进了里屋。', '灯还亮着。', '没有人。'],
+    c: ['他走进里屋。', '灯亮着。', '没有人。', '风停了。'],
+  }
+  for (const [proposalId, lines] of Object.entries(versions))
+    receiveProposal({ ...edit, proposalId, newContent: body(...lines) }, 'p1', proposalId, ['a', 'b'])
+  const text = async () => (await store.readChapterWithBody('p1-c1'))?.content
+  await acceptEditProposal('a')
+  await acceptAllEditProposals()
+  expect(await text()).toBe(body(...versions.a))
+  await acceptEditProposal('c')
+  await acceptAllEditProposals()
+  expect(await text()).toBe(body(...versions.c))
+  const beside = pendingEditProposals.value.find(({ newContent }) => !newContent.includes('踱'))
+  await acceptEditProposal(beside!.proposalId)
+  expect(await text()).toBe(body('他走进里屋。', '灯还亮着。', '没有人。', '风停了。'))
+})
+
+it('an emptied chapter takes a new beginning, but not in the place of what somebody else has written meanwhile', async () => {
+  const { store, host, bridge, receiveProposal, acceptEditProposal } = await openTexts()
+  store.openChapterStudio()
+  const stored = () => host.chapter('p1', 'p1-c1')!
+  const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '', oldContent: '' }
+  async function begin(line: string): Promise<string> {
+    store.updateChapterContent('<p></p>')
+    receiveProposal({ ...edit, proposalId: line, newContent: body(line) }, 'p1', line)
+    await acceptEditProposal(line).catch(() => undefined)
+    return stored().content
+  }
+  expect(await begin('甲')).toBe(body('甲'))
+  await store.flushChapterMutations()
+  stored().content = body('队友')
+  expect(await begin('乙')).toBe(body('队友'))
+  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes: [], writtenBodies: { 'p1-c1': 2 } })
+  await acceptEditProposal('乙')
+  expect(stored().content).toBe(body('队友', '乙'))
 })
 
 it('continuations keep their order, also where a later edit changes what the author has written meanwhile', async () => {

@@ -21,9 +21,7 @@ export interface ChapterEditProposal extends ProposedEdit {
   editCount: number
   /** It would replace paragraphs that were changed since. */
   isContested?: boolean
-  /** There is a later version of it. Only that is accepted with all others. */
-  isFormer?: boolean
-  /** That version, unless its reply was only asked anew. It has all that this one wants to change. */
+  /** The version that has come in its place. Only the last one is accepted with all others. */
   laterId?: string
 }
 
@@ -41,14 +39,14 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   newContent: asText(stored.newContent),
   editCount: finiteNumber(stored.editCount) ?? 1,
   isContested: stored.isContested === true,
-  isFormer: stored.isFormer === true,
-  laterId: asText(stored.laterId),
+  // An earlier release knows only that there is one.
+  laterId: asText(stored.laterId) || (stored.isFormer === true ? 'later' : ''),
 }))
 
 /** Names the text that an edit changes. */
 const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${documentId}`
 
-const sentencesOf = (body: string) => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
+const sentencesOf = (body: string): string[] => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
 
 /** The text as the edit changes it. */
 const laidOver = ({ oldContent: base, newContent: own }: ProposedEdit, text: string) => mergedBody({ base, own }, text)
@@ -62,6 +60,21 @@ function isRewritten({ editType, oldContent, newContent }: ProposedEdit, later: 
     removed ? value.every(isAnew) : !added || parts[at - 1]?.removed,
   )
   return editType === 'replace' && isCovered && parts.some(({ removed }) => removed)
+}
+
+/** Whether a former version replaces words that the chosen one has left alone. */
+function changesMore({ oldContent, newContent }: ProposedEdit, chosen: ProposedEdit): boolean {
+  const [own, left] = [sentencesOf(newContent), sentencesOf(chosen.newContent)]
+  return sentencesOf(oldContent).some((sentence) => !own.includes(sentence) && left.includes(sentence))
+}
+
+/** A later version, once its author has chosen this one. It is accepted by itself where it would take that back. */
+function behindChosen(later: ChapterEditProposal, chosen: ProposedEdit): ChapterEditProposal {
+  const oldContent = laidOver(chosen, later.oldContent)?.text ?? later.oldContent
+  const [before = [], now = [], own = []] = [later.oldContent, oldContent, later.newContent].map(sentencesOf)
+  const isTakenBack = (sentence: string) =>
+    now.includes(sentence) !== before.includes(sentence) && now.includes(sentence) !== own.includes(sentence)
+  return { ...later, oldContent, isContested: later.isContested || [...before, ...now].some(isTakenBack) }
 }
 
 /** The edits that wait for the author. Nothing of them is in a chapter yet. */
@@ -106,29 +119,31 @@ export function createProposals(store: AppStore) {
 
   /** The version before it counts again, or belongs to the one after it. */
   function turnDown(id: string): void {
-    const { isFormer = false, laterId } = all.value.find(({ proposalId }) => proposalId === id) ?? {}
-    all.value = all.value.map((one) => (one.laterId === id ? { ...one, isFormer, laterId } : one))
+    const { laterId } = all.value.find(({ proposalId }) => proposalId === id) ?? {}
+    all.value = all.value.map((one) => (one.laterId === id ? { ...one, laterId } : one))
     dismissEditProposal(id)
     keepAll()
   }
 
   /** Each proposal of a reply contains the earlier ones, and takes their place. A later version stands behind the former. */
-  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, insteadOf = ''): void {
+  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, insteadOf: string[] = []): void {
     const isHere = (one: ChapterEditProposal) => textKeyOf(one) === textKeyOf(edit)
     const earlier = all.value.find((one) => one.replyId === replyId && isHere(one))
     const { editType } = earlier && earlier.editType !== 'replace' ? earlier : edit
     const { proposalId } = earlier ?? edit
     const quote = `${earlier?.quote ?? ''}\n${edit.quote}`
     const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
-    const proposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount }
+    const proposal: ChapterEditProposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount }
+    const answers = all.value
+      .filter((one) => insteadOf.includes(one.replyId))
+      .flatMap((one) => [one, ...laterThan(one)])
+    const isFormer = (one: ChapterEditProposal) =>
+      edit.formerIds?.includes(one.proposalId) || answers.includes(one) || isRewritten(one, proposal)
     const versions = all.value.map((one) => {
       if (one === earlier) return proposal
-      const isRedone = !one.isFormer && isHere(one) && isRewritten(one, proposal)
-      if (isRedone || one.proposalId === edit.formerId) return { ...one, isFormer: true, laterId: proposalId }
-      return one.replyId === insteadOf && isHere(one) ? { ...one, isFormer: true } : one
+      return !one.laterId && isHere(one) && isFormer(one) ? { ...one, laterId: proposalId } : one
     })
-    const isBefore = (one: ChapterEditProposal) => one.laterId === proposalId || one.replyId === insteadOf
-    const place = versions.findLastIndex(isBefore) + 1 || versions.length
+    const place = versions.findLastIndex(({ laterId }) => laterId === proposalId) + 1 || versions.length
     all.value = earlier ? versions : versions.toSpliced(place, 0, proposal)
     keepAll()
   }
@@ -147,8 +162,8 @@ export function createProposals(store: AppStore) {
     if (oldContent === base || !merged) return proposal
     const { contested } = merged
     const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
-    const names = contested && { proposalId: uniqueId('edit'), replyId: uniqueId('edit') }
-    const fitting = merged.editCount > 0 ? { ...part(merged), ...names } : undefined
+    const name = contested && { proposalId: uniqueId('edit') }
+    const fitting = merged.editCount > 0 ? { ...part(merged), ...name } : undefined
     const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
     // All of it may have got into the text meanwhile.
     if (next.length === 0) dismissEditProposal(proposalId)
@@ -168,7 +183,8 @@ export function createProposals(store: AppStore) {
   }
 
   async function commitToChapter(proposal: ChapterEditProposal): Promise<void> {
-    const { proposalId, projectId, chapterId, oldContent, newContent } = proposal
+    const { proposalId, projectId, chapterId, newContent } = proposal
+    const oldContent = (chapterId === store.selectedChapterId && store.removedBody) || proposal.oldContent
     const answer = await platformApi.commitChapterEdit({ projectId, chapterId, oldContent, newContent })
     if (!answer.success) {
       await followText(proposal)
@@ -222,10 +238,8 @@ export function createProposals(store: AppStore) {
       try {
         if (!(await commit(proposal))) continue
         count++
-        for (const { proposalId } of former) dismissEditProposal(proposalId)
-        // What they have of it is in the text now.
-        const laid = (text: string) => laidOver(proposal, text)?.text ?? text
-        all.value = all.value.map((one) => (later.includes(one) ? { ...one, oldContent: laid(one.oldContent) } : one))
+        for (const one of former) if (!changesMore(one, proposal)) dismissEditProposal(one.proposalId)
+        all.value = all.value.map((one) => (later.includes(one) ? behindChosen(one, proposal) : one))
         keepAll()
         await followAccepted(proposal)
       } catch (error) {
@@ -245,6 +259,6 @@ export function createProposals(store: AppStore) {
     acceptEditProposal: (id: string) => accept(({ proposalId }) => proposalId === id),
     /** What would replace somebody's words is only accepted by itself, and so is a former version. */
     acceptAllEditProposals: (isMeant: (proposal: ChapterEditProposal) => boolean = () => true) =>
-      accept((one) => !one.isContested && !one.isFormer && isMeant(one)),
+      accept((one) => !one.isContested && !one.laterId && isMeant(one)),
   }
 }

@@ -49,17 +49,18 @@ it('an answer that is asked anew is told no more, neither as said nor as waiting
   const [, opening, , next, , again] = history.map(({ id }) => id)
   const edit = { chapterId: 'c1', documentId: '', editType: 'append', preview: '', oldContent: '', newContent: '' }
   const waitingEdits = [opening!, next!, again!].map((replyId) => {
-    return { ...edit, proposalId: replyId, replyId, isFormer: replyId === next }
+    return { ...edit, proposalId: replyId, replyId, laterId: replyId === next ? again : '', isContested: false }
   })
-  // Of a document that isn't open.
-  waitingEdits.push({ ...edit, documentId: 'd1', proposalId: 'p', replyId: 'p', isFormer: false })
+  // Of a document that isn't open, and what would take back words that its author has chosen.
+  const other = { ...edit, proposalId: 'p', replyId: 'p', laterId: '', isContested: false }
+  waitingEdits.push({ ...other, documentId: 'd1' }, { ...other, isContested: true })
   const turn = { prompt: '接着写', selection: null, history, enabledContextModules: [], waitingEdits }
   const material = (await readTurnMaterial(store))!
-  const told = (insteadOf?: string) => {
+  const told = (...insteadOf: string[]) => {
     const { recentMessages, waitingEdits } = buildTurnRequest(store, material, { ...turn, insteadOf }).context
     return [recentMessages, waitingEdits].map((all) => all?.length)
   }
-  expect([told(), told(again)]).toEqual([
+  expect([told(), told(next!, again!)]).toEqual([
     [6, 2],
     [2, 1],
   ])

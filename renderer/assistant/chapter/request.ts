@@ -30,14 +30,14 @@ export type TurnMaterial = NonNullable<Awaited<ReturnType<typeof readTurnMateria
 export interface Turn {
   prompt: string
   template?: ChapterAssistantTemplate
-  /** The reply that was asked anew. */
-  insteadOf?: string
+  /** The replies that the same question has got before. */
+  insteadOf?: string[]
   selection: ChapterTextSelection | null
   /** The conversation before this turn. */
   history: readonly ChapterAssistantMessage[]
   enabledContextModules: readonly string[]
   /** What earlier replies have proposed. */
-  waitingEdits?: readonly (ProposedEdit & { replyId: string; isFormer?: boolean; laterId?: string })[]
+  waitingEdits?: readonly (ProposedEdit & { replyId: string; laterId?: string; isContested?: boolean })[]
 }
 
 /** The open chapter with the author's latest words, and its neighbours. Nothing when it is gone meanwhile. */
@@ -82,19 +82,18 @@ function editsOf(message: ChapterAssistantMessage): SaidEdit[] {
 export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: Turn): AiRequest<'chapter-assistant'> {
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
-  const { template, selection, insteadOf = '' } = turn
+  const { template, selection, insteadOf = [] } = turn
   const edits = (turn.waitingEdits ?? []).filter(
-    ({ chapterId, documentId }) => chapterId === chapter.id && ['', document?.id].includes(documentId),
+    ({ chapterId, documentId, isContested }) =>
+      !isContested && chapterId === chapter.id && ['', document?.id].includes(documentId),
   )
-  /** A reply that is asked anew may change again what it has changed. */
-  const asked = edits.filter(({ replyId }) => replyId === insteadOf).map(({ proposalId }) => proposalId)
-  const waitingEdits = edits.filter(({ proposalId, isFormer, laterId = '' }) =>
-    isFormer ? asked.includes(laterId) : !asked.includes(proposalId),
+  /** The new reply may change again what these have changed. */
+  const redone = edits.filter(({ replyId }) => insteadOf.includes(replyId)).map(({ proposalId }) => proposalId)
+  const waitingEdits = edits.filter(
+    ({ proposalId, laterId }) => !redone.includes(proposalId) && (!laterId || redone.includes(laterId)),
   )
-  // Whoever is told of that reply, or of one in whose place it has come, goes on from it.
-  const redone = edits.flatMap(({ replyId, isFormer, laterId }) => (isFormer && !laterId ? replyId : []))
-  const gone = insteadOf ? [insteadOf, ...redone] : []
-  const history = turn.history.filter(({ id }, at, all) => !gone.includes(id) && !gone.includes(all[at + 1]?.id ?? ''))
+  // Whoever is told of a reply goes on from it.
+  const history = turn.history.filter((_, at, all) => !all.slice(at, at + 2).some(({ id }) => insteadOf.includes(id)))
   const lastEdit = history.findLast((message) => editsOf(message).length > 0)
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
   const selectedText = selection?.text ?? ''
@@ -117,6 +116,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
         saidIn,
         edits: lastEdit?.id === id ? editsOf(lastEdit) : undefined,
       })),
+    isEmptied: store.removedBody !== undefined,
     waitingEdits,
     selectedText,
     textAroundSelection: textAround(selection),

@@ -57,7 +57,8 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     const request = buildTurnRequest(store, material, turn)
     const chapterId = material.around.chapter.id
     const saving = createTimer(() => saveMeanwhile(conversation))
-    const asked = { modelKey: request.settings?.model, chapterId, marked: turn.selection?.text }
+    const insteadOf = turn.insteadOf?.[0]
+    const asked = { modelKey: request.settings?.model, chapterId, marked: turn.selection?.text, insteadOf }
     let reply = newMessage('assistant', '', { turns: [], ...asked })
     conversation.reply = reply
 
@@ -114,7 +115,9 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
       const turn = runTurn(conversation, () => {
         if (route.kind === 'diversion') return route.run().then((text) => say(text, conversation))
         const waitingEdits = proposals.pendingEditProposals.value
-        const modules = { insteadOf, waitingEdits, enabledContextModules: enabledContextModules.value }
+        const { insteadOf: asked = insteadOf } = history.find(({ id }) => id === insteadOf) ?? {}
+        const replies = history.filter(({ id, insteadOf: first = id }) => first === asked).map(({ id }) => id)
+        const modules = { insteadOf: replies, waitingEdits, enabledContextModules: enabledContextModules.value }
         return answer(material, { prompt, template: route.template, selection, history, ...modules }, conversation)
       })
       saveMeanwhile(conversation)

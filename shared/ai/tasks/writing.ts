@@ -101,6 +101,8 @@ export interface ChapterAssistantContext extends ChapterContext {
   activeDocumentId?: string
   activeDocumentTitle?: string
   activeDocumentContent?: string
+  /** Its author has taken all text out of the chapter. The host keeps that until there is new. */
+  isEmptied?: boolean
   /** Of earlier replies. Nothing of them is in the text yet. */
   waitingEdits?: readonly ProposedEdit[]
   recentMessages?: readonly SaidMessage[]
