@@ -2,6 +2,8 @@ import { inVolumeOrder } from '@shared/outline/items'
 import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
+import { isStandIn } from '@shared/stand-ins/texts'
+import { cleanEpisodeTitleBody, hasOwnName } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { normalizeLookupKey, readUnitTitle, withNumber } from '@shared/text/unit-titles'
@@ -73,6 +75,16 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
   return { ...workspace, chapters: [{ ...starter, title, outlineItemId, volumeId, wordTarget }] }
 }
 
+/** A blank chapter lets its plot go when that is deleted, and waits for the next one with its number. */
+function withoutPlot(chapter: ChapterRecord, plot: OutlineItem): ChapterRecord {
+  // What its author has planned or named himself stays.
+  if (!isStandIn(chapter.summary) && chapter.summary !== plot.summary.trim()) return chapter
+  const [name, planned] = [chapter, plot].map(({ title }) => cleanEpisodeTitleBody(title))
+  const title = [readUnitTitle(chapter.title)?.label, '新章节'].filter(Boolean).join('：')
+  const isNamed = hasOwnName(chapter.title) && name !== planned
+  return normalizeChapterDraft({ ...chapter, ...(!isNamed && { outlineItemId: '', title }), summary: '' })
+}
+
 const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
 
 /**
@@ -87,8 +99,9 @@ export function withValuesOfItems<Workspace extends Outline>(
   const books = [former, workspace.outlineItems].map((outlineItems) => bookOf({ ...workspace, outlineItems }))
   const chapters = workspace.chapters.map((chapter) => {
     const [before, item] = books.map(({ itemOf }) => itemOf(chapter))
-    if (!before || !item || item === before) return chapter
+    if (!before || item === before) return chapter
     const isWritten = hasWrittenContent(chapter, context)
+    if (!item) return isWritten ? chapter : withoutPlot(chapter, before)
     const number = unitNumberOf(chapter.title)
     // Behind an inserted chapter, the text counts one more than the plan.
     const valueIn = (source: OutlineItem, field: (typeof FROM_ITEM)[number]) =>

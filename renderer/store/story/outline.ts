@@ -124,7 +124,7 @@ export function createOutlineItems(
         const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items, all)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         const changedItems = items.filter(({ id }) => changedIds.has(id))
-        return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changedItems) : workspace
+        return workspaces.withChaptersOfPlan(projectId, workspace, changedItems)
       })
     return whileTitlesChange(projectId, set)
   }

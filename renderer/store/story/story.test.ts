@@ -1,4 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { bookOf } from '@shared/chapters/book'
 import { toldDocuments } from '@shared/opening/told-documents'
 import { noteExpansion } from '@shared/outline/expansion-notes'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
@@ -180,6 +181,30 @@ it('deletes an empty episode with its item, but none that holds something, and n
   store.deleteChapter(store.chapters[0]!.id)
   await store.deleteOutlineItem(items[2]!)
   expect(store.chapters.map(({ title }) => title)).toEqual(['第1集：真相'])
+})
+
+it('a blank chapter of a novel lets a deleted plot go, and tells the next one with its number', async () => {
+  const names = ['雨', '账本', '渡口', '真相', '归航']
+  const outlineItems = names.map((name, at) =>
+    anOutlineItem({ id: name, title: `第${at + 1}章：${name}`, summary: name }),
+  )
+  const chapters = outlineItems.map(({ id, title, summary }) => aChapter({ id, title, summary, outlineItemId: id }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  store.updateChapterContent('<p>写好的</p>', '账本')
+  store.updateChapter('渡口', { title: '第3章：雪夜' })
+  store.updateChapter('真相', { summary: '作者自己的打算' })
+  // The one that takes its place may have been planned before.
+  store.createOutlineItemsAfter('雨', [{ title: '第1章：雪', summary: '雪' }])
+  for (const id of names) await store.deleteOutlineItem(id)
+  store.createOutlineItem({ title: '第3章：灯市', summary: '灯市' })
+  const { summaryOf } = bookOf(store)
+  expect(store.chapters.map((chapter) => [chapter.title, summaryOf(chapter)])).toEqual([
+    ['第1章：雪', '雪'],
+    ['第2章：账本', '账本'],
+    ['第3章：雪夜', '灯市'],
+    ['第4章：真相', '作者自己的打算'],
+    ['第5章：新章节', '待补充章节摘要'],
+  ])
 })
 
 it('tells the cloud of every deletion', async () => {
