@@ -1,6 +1,6 @@
 import { ANSWER_CUT } from '@renderer/ai/client'
 import { LABELLED_LINE } from '@shared/fusion/allocation'
-import { groupEpisodes, hasCleanOutlines } from '@shared/fusion/board'
+import { wantsOutline } from '@shared/fusion/board'
 import type {
   FusionEpisodeGroup,
   FusionEpisodeSlot,
@@ -48,25 +48,24 @@ export function groupOutlineAction(
 /** One that holds only some of its outlines is not ready to be confirmed. Whoever has written all of them himself need not. */
 export function reviewStatusOf(
   group: FusionEpisodeGroup,
-  board: FusionWorkspaceState,
+  episodes: readonly FusionEpisodeSlot[],
 ): FusionEpisodeGroup['reviewStatus'] {
-  const isClean = hasCleanOutlines(group, board)
-  if (group.reviewStatus === 'ready' && !isClean) return 'stale'
-  return group.reviewStatus === 'idle' && isClean ? 'approved' : group.reviewStatus
+  const isWhole = !episodes.some(wantsOutline)
+  if (group.reviewStatus === 'ready' && !isWhole) return 'stale'
+  return group.reviewStatus === 'idle' && isWhole ? 'approved' : group.reviewStatus
 }
 
 /** Of one that has only some of its outlines, all of them good, it says how many: neither 未生成 nor 待更新 is true. */
 export function reviewStatusLabel(
   group: FusionEpisodeGroup,
-  board: FusionWorkspaceState,
+  episodes: readonly FusionEpisodeSlot[],
   { outlineShort }: FusionWords,
 ): string {
-  const episodes = groupEpisodes(group, board)
   const written = episodes.filter(({ draft }) => draft)
   const isPart = written.length > 0 && written.length < episodes.length && !written.some(({ dirty }) => dirty)
   return isPart && group.reviewStatus !== 'running'
     ? `${outlineShort} ${countOf(episodes, 'draft')}`
-    : REVIEW_STATUS_LABELS[reviewStatusOf(group, board)]
+    : REVIEW_STATUS_LABELS[reviewStatusOf(group, episodes)]
 }
 
 type Progress = { fill: 'open' | 'half' | 'most' | 'full'; tone?: 'warning'; label: string }

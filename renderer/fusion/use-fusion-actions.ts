@@ -10,9 +10,10 @@ import {
   findEpisode,
   groupEpisodes,
   hasAdaptationMaterial,
-  hasCleanOutlines,
   hasOwnOutline,
+  lacksOutline,
   resolveFusionGroup,
+  wantsOutline,
 } from '@shared/fusion/board'
 import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
@@ -27,7 +28,7 @@ import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
 import { createScriptGeneration } from './generation/scripts'
-import { LACKS, scriptsWanted, wants } from './generation/wanted'
+import { LACKS, rewritable, scriptsWanted, wants } from './generation/wanted'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
@@ -95,22 +96,25 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const unplacedCount = board.stagedSources.filter(({ id }) => !placed.has(id)).length
     const all = episodesWithin(board, start, end)
     const missing = all.filter(wants(store.selectedProjectId, 'outline'))
-    const asked = missing.length > 0 ? missing : all
+    const asked = [missing, rewritable(store, all)].find(({ length }) => length > 0) ?? all
     const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
     const { unit, outlineShort } = words.value
-    const skipped = asked.length < all.length ? `已有的${outlineShort}不动，只生成缺的 ${asked.length} ${unit}。` : ''
+    const skipped = asked.length < all.length ? `只生成${namesOf(asked)}，其余${outlineShort}不动。` : ''
     const own = namesOf(asked.filter(hasOwnOutline))
     const replaced = own && `${own}的${outlineShort}是你改过的，会被新的替换。`
-    // Only its author knows whether it tells what was planned.
-    const taken = namesOf(
-      all.filter((slot) => slot.appliedAt && !slot.outlineItemId && hasAdaptationMaterial(board, slot.episodeNumber)),
-    )
-    const kept = taken && `${taken}用项目里已有的正文；要是它讲的是别的事，请先把那里的剧情卡拖到后面。`
+    // Only its author knows whether it tells what lies on it by now.
+    const isUntold = ({ dirty, appliedAt, outlineItemId, episodeNumber: at }: FusionEpisodeSlot) =>
+      dirty || (appliedAt && !outlineItemId && hasAdaptationMaterial(board, at))
+    const taken = namesOf(all.filter((slot) => !asked.includes(slot) && isUntold(slot)))
+    const kept = taken && `${taken}用项目里已有的正文；那里的剧情块要是没有写到，请拖到后面，或单独重新生成。`
+    const written = namesOf(asked.filter((slot) => asInProject(store, slot).scriptDraft?.status === 'confirmed'))
+    const bound = written && `${written}已有正文，新${outlineShort}照它写，剧情块和创作要求另有安排的除外。`
     const scriptCount = asked.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length
     const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
     return (
       skipped +
       kept +
+      bound +
       tellRewritten(missing, 'outline') +
       replaced +
       outdated +
@@ -135,7 +139,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       material: ({ start, end }) => materialOf(start, end),
       rewriteQuestion({ start, end }) {
         const all = studio.board ? episodesWithin(studio.board, start, end) : []
-        const { length } = all.filter((slot) => !isDeletedThere(store, slot))
+        const { length } = rewritable(store, all)
         const isWhole = length > 0 && !all.some(wants(store.selectedProjectId, 'outline'))
         return isWhole ? rewriteQuestion(`第${start}-${end}${unit}`, length, outlineShort) : undefined
       },
@@ -173,7 +177,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
       material({ start: first, end }) {
         const wanted = lacking(first, end)
-        const unplanned = studio.board?.adaptationRunId ? '' : namesOf(wanted.filter(LACKS.outline))
+        const asked = wanted.length > 0 ? wanted : lacking(first, end, true)
+        const unplanned = studio.board?.adaptationRunId ? '' : namesOf(asked.filter(lacksOutline))
         const planned = unplanned && `${unplanned}会先生成集纲。`
         return planned + tellRewritten(wanted, 'script') + (studio.board ? tellOwn(studio.board, first, end) : '')
       },
@@ -253,8 +258,9 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     if (!studio.board) return
     const { unit, outlineShort } = words.value
     const range = `第${group.startEpisode}-${group.endEpisode}${unit}${outlineShort}`
-    if (!hasCleanOutlines(group, studio.board)) return void messages.warning(`请先生成并检查${range}。`)
     const episodes = groupEpisodes(group, studio.board)
+    if (episodes.some((slot) => wantsOutline(asInProject(store, slot))))
+      return void messages.warning(`请先生成并检查${range}。`)
     const deleted = episodes.filter((episode) => isDeletedThere(store, episode))
     const numbers = episodes.filter((episode) => !deleted.includes(episode)).map(({ episodeNumber }) => episodeNumber)
     const isWhole = (board: FusionWorkspaceState) =>

@@ -55,8 +55,9 @@ export const isBlankBoard = ({ adaptationRunId, globalInstruction, groups, episo
 
 export const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot): boolean => !draft || dirty
 
-export const hasCleanOutlines = (group: FusionEpisodeGroup, board: FusionWorkspaceState): boolean =>
-  !groupEpisodes(group, board).some(lacksOutline)
+/** What is written says what has happened, whatever lies there by now: another outline comes only when asked for by itself. */
+export const wantsOutline = ({ draft, dirty, scriptDraft }: FusionEpisodeSlot): boolean =>
+  !draft || (dirty && scriptDraft?.status !== 'confirmed')
 
 export const episodesWithin = ({ episodes }: FusionWorkspaceState, start: number, end: number): FusionEpisodeSlot[] =>
   episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)

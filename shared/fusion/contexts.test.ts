@@ -93,6 +93,13 @@ test('what the author has written of a stage and of the tone is told whole', () 
   })
 })
 
+test('the last outlines of a group know what is played in the next one', () => {
+  const board = placeAdaptationCard(aBoard(), { ...aCard('沉船', 11, 11), content: '船沉了。' })
+  const request = { projectId: 'p', board, episode: board.episodes[9]!, instruction: '' }
+  const { neighborEpisodes } = buildFusionOutlinePromptContext({ ...request, evidence: episodeEvidenceOf(board, []) })
+  expect(neighborEpisodes).toMatchObject([{ futureSources: [{ content: '船沉了。' }] }, { episodeNumber: 12 }])
+})
+
 test('a script knows how its outline ends, and how the chapters and the card behind it do', () => {
   const end = '她推开门，灯灭了。'
   const summary = `${'雨'.repeat(3000)}\n${end}`

@@ -4,7 +4,6 @@ import {
   changeEpisode,
   changeGroup,
   findEpisode,
-  hasCleanOutlines,
   markReverseStagesStale,
   resolveFusionGroup,
   staleScript,
@@ -109,11 +108,10 @@ export function editOutline(
   }))
   const group = resolveFusionGroup(changed, episodeNumber)
   if (!group) return markReverseStagesStale(changed)
-  const isReady = hasCleanOutlines(group, changed)
   return markReverseStagesStale(
     changeGroup(changed, group.id, (held) => ({
       ...held,
-      reviewStatus: held.reviewStatus === 'running' ? 'running' : isReady ? 'ready' : 'stale',
+      reviewStatus: held.reviewStatus === 'running' ? 'running' : 'ready',
       error: '',
       updatedAt: now,
     })),

@@ -3,7 +3,7 @@
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
-import { lacksOutline, placeOf } from './board'
+import { ensureGroupAllocation, placeOf, resolveFusionGroup, wantsOutline } from './board'
 import { compactFields, compactTail, compactText } from './compact'
 import { boardBefore, isWritten } from './continuity'
 import {
@@ -15,7 +15,7 @@ import {
   endOfPlots,
   playedStages,
 } from './prompt-material'
-import { compactEpisodeOutline, compactSource, returningFirst } from './script-context'
+import { compactSource, compactWrittenOutline, returningFirst } from './script-context'
 import { allocationOfEpisode, type FusionEpisodeEvidence, forbiddenTexts, rangeKey } from './source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
@@ -89,9 +89,10 @@ const toldAllocation = (
   sourceChapterRanges: evidence?.sourceChapterRanges ?? [],
 })
 
-const futureSourcesAfter = ({ episodes }: FusionWorkspaceState, episodeNumber: number) =>
-  episodes
-    .filter((slot) => slot.episodeNumber > episodeNumber && Number.isInteger(slot.episodeNumber))
+/** The next group may not be planned yet, so that its cards lie on none of its episodes. */
+const futureSourcesAfter = (board: FusionWorkspaceState, episodeNumber: number) =>
+  ensureGroupAllocation(resolveFusionGroup(board, episodeNumber + 2)?.id ?? '', board)
+    .episodes.filter((slot) => slot.episodeNumber > episodeNumber && Number.isInteger(slot.episodeNumber))
     .slice(0, 2)
     .map((slot) => ({
       episodeNumber: slot.episodeNumber,
@@ -106,7 +107,7 @@ const finishedAround = (
 ) =>
   episodes
     .slice(placeOf(episodes, first) + 1, placeOf(episodes, last) + 2)
-    .filter((slot) => !lacksOutline(slot) && !asked.includes(slot))
+    .filter((slot) => !wantsOutline(slot) && !asked.includes(slot))
     .map((slot) => ({
       episodeNumber: slot.episodeNumber,
       ...compactFields(slot.draft ?? {}, { title: 120, summary: 450, endingHook: 180 }),
@@ -173,7 +174,7 @@ export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
       ...finishedAround(board, [episode], [episodeNumber, episodeNumber]),
       ...futureSourcesAfter(board, episodeNumber),
     ],
-    currentDraft: compactEpisodeOutline(episode),
+    currentDraft: compactWrittenOutline(episode),
     sourceChapterRanges: evidence.sourceChapterRanges,
     sourceEvidence,
     sourceDialogueQuotes,
@@ -197,7 +198,7 @@ export function buildFusionOutlineBatchContext(request: FusionOutlineBatchReques
     episodeNumber: slot.episodeNumber,
     // A block of the group lies on its episodes too, and need not be read twice.
     sources: compacted(slot.sourceBlocks.filter(({ id }) => !toldIds.has(id)).slice(0, 4), FUTURE_SOURCE_LENGTH),
-    currentDraft: compactEpisodeOutline(slot),
+    currentDraft: compactWrittenOutline(slot),
   }))
   const chapters = uniqueBy(
     evidence.flatMap(({ sourceEvidence }) => sourceEvidence),

@@ -141,13 +141,11 @@ test('what is saved as it was makes nothing old', () => {
   expect(editSource(board, { groupId: 'fusion-group-1-10', blockId: 'a' }, { label: name, content: plot })).toBe(board)
 })
 
-test('a group is ready once its last outline is written', () => {
+test('an outline that its author has edited waits to be confirmed', () => {
   const edited = { title: '第三集 远行', conflict: '走', summary: '她走了' }
-  const board = withOutlines(aBoard(3), 1, 3)
-  expect(editOutline(board, 3, edited).groups[0]?.reviewStatus).toBe('stale')
-  const complete = editOutline(withOutlines(board, 2), 3, edited)
-  expect(complete.groups[0]?.reviewStatus).toBe('ready')
-  expect(findEpisode(complete, 3)).toMatchObject({
+  const board = editOutline(withOutlines(aBoard(3), 1, 2, 3), 3, edited)
+  expect(board.groups[0]?.reviewStatus).toBe('ready')
+  expect(findEpisode(board, 3)).toMatchObject({
     draft: { title: '第3集：远行', status: 'candidate' },
     scriptDraft: { status: 'stale' },
   })

@@ -2,7 +2,7 @@
 import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidence'
 import { validateOriginalDialogueAnchors } from '@shared/adaptation/source-evidence'
 import { nowIso } from '@shared/values'
-import { type BoardChange, changeEpisode, changeGroup, hasCleanOutlines, staleScript } from './board'
+import { type BoardChange, changeEpisode, changeGroup, staleScript } from './board'
 import { withLedger } from './continuity'
 import { writtenBefore } from './formal-outline'
 import { currentInputFingerprint, type FusionEpisodeEvidence, materialFingerprint } from './source-material'
@@ -92,12 +92,7 @@ export const beginGroup =
 export const endGroup =
   (groupId: string, error = ''): BoardChange =>
   (board) =>
-    changeGroup(board, groupId, (group) => ({
-      ...group,
-      reviewStatus: hasCleanOutlines(group, board) ? 'ready' : 'stale',
-      error,
-      updatedAt: nowIso(),
-    }))
+    changeGroup(board, groupId, (group) => ({ ...group, reviewStatus: 'ready', error, updatedAt: nowIso() }))
 
 const changeScriptState = (
   board: FusionWorkspaceState,

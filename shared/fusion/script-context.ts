@@ -47,6 +47,15 @@ export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {
   }
 }
 
+const WRITTEN_ALREADY = '（已经写好的正文，前后都与它相接。大纲照它写，标题不改；素材或用户要求另有安排的地方除外）'
+
+/** For another outline of an episode whose text is there already. */
+export function compactWrittenOutline(slot: FusionEpisodeSlot) {
+  const outline = compactEpisodeOutline(slot)
+  if (slot.scriptDraft?.status !== 'confirmed') return outline
+  return { ...outline, screenplay: WRITTEN_ALREADY + compactExcerpt(slot.scriptDraft.screenplay, 2000) }
+}
+
 /** An episode may have no entry in its group's plan, or one that was stored damaged. */
 export function compactAllocation(entry: object | undefined) {
   const allocation = asRecord(entry)

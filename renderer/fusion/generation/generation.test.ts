@@ -4,9 +4,9 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/adaptation/characters'
 import type { AiTaskPayload } from '@shared/ai/types'
 import { bookOf } from '@shared/chapters/book'
-import { changeEpisode, changeGroup, findEpisode } from '@shared/fusion/board'
+import { changeEpisode, changeGroup, findEpisode, groupEpisodes } from '@shared/fusion/board'
 import { editOutline } from '@shared/fusion/edits'
-import { addSingleSource, placeAdaptationCard } from '@shared/fusion/placement'
+import { addSingleSource, moveBetweenEpisodes, placeAdaptationCard } from '@shared/fusion/placement'
 import { aBlock, aCard, aDraft, aScript } from '@shared/fusion/testing'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
@@ -95,7 +95,7 @@ test('what comes back of a group is kept, and what is missing is named', async (
     dirty: false,
   })
   expect(slot(12)?.draft).toBeNull()
-  expect(studio.board?.groups[0]).toMatchObject({ reviewStatus: 'stale', error: '第2、4集未返回集纲' })
+  expect(studio.board?.groups[0]).toMatchObject({ error: '第2、4集未返回集纲' })
   expect(told).toEqual([])
 })
 
@@ -552,6 +552,44 @@ test('an episode that was written in its chapter is not ordered again, and the n
   for (const context of told) expect(context).toContain('她自己写的一集')
 })
 
+test.each(['on the board', 'in its chapter'])('what is written %s keeps its outline', async (where) => {
+  const told: AiTaskPayload['context'][] = []
+  const { store, studio, sync, write, put, slot, outlines, scripts, asked } = await openBoard(({ context }) => {
+    told.push(context)
+    return {}
+  })
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '沉船。' }) })
+  put(2, { sourceBlocks: [aBlock('当票')] })
+  sync([1, 2, 3])
+  await scripts.generateEpisodeScript(2)
+  if (where === 'on the board') await write(2)
+  else store.updateChapterContent('<p>第2集正文</p>', slot(2)!.chapterId)
+  studio.updateState((board) => moveBetweenEpisodes(board, { episodeNumber: 2, blockId: '当票' }, 3))
+  expect([slot(2)?.dirty, slot(3)?.dirty]).toEqual([true, true])
+
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 10 })
+  expect(asked.at(-1)?.[1]).toEqual([3, 4, 5, 6, 7, 8, 9, 10])
+  expect(JSON.stringify(told.at(-1)?.previousEpisodes)).toContain('第2集正文')
+  expect([slot(2)?.draft?.summary, slot(3)?.draft?.summary]).toEqual(['沉船。', '过江。'])
+  const [group] = studio.board!.groups
+  const episodes = groupEpisodes(group!, studio.board!).map((episode) => asInProject(store, episode))
+  expect(reviewStatusOf(group!, episodes)).toBe('ready')
+  studio.undo()
+  expect(slot(3)?.draft?.summary).toBe('沉船。')
+  studio.redo()
+
+  // Nothing else is out of date, so whoever agrees to a rewriting has just this one made, of its text.
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 10, isRewrite: true })
+  expect(asked.at(-1)?.[1]).toEqual([2])
+  const written = { screenplay: expect.stringMatching(/第2集正文$/) }
+  expect(told.at(-1)).toMatchObject({ episodes: [{ currentDraft: written }] })
+  sync([2])
+  studio.undo()
+  studio.undo()
+  sync([2])
+  expect(bookOf(store).itemOf(slot(2))?.summary).toBe('沉船。')
+})
+
 test.each([
   ['第1集：银线', '第1集：银线'],
   ['第1集', '第1集：渡口'],
@@ -671,10 +709,12 @@ test.each([
 
 test('a group is ready to be confirmed once it has all its outlines', async () => {
   const { studio, outlines } = await openBoard()
-  const status = () => reviewStatusOf(studio.board!.groups[0]!, studio.board!)
+  const group = () => studio.board!.groups[0]!
+  const status = () => reviewStatusOf(group(), groupEpisodes(group(), studio.board!))
   await outlines.generateSingleEpisode(1, '')
   expect(status()).toBe('stale')
-  expect(reviewStatusLabel(studio.board!.groups[0]!, studio.board!, fusionWords('short-drama'))).toBe('集纲 1/10')
+  const label = reviewStatusLabel(group(), groupEpisodes(group(), studio.board!), fusionWords('short-drama'))
+  expect(label).toBe('集纲 1/10')
   await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 10 })
   expect(status()).toBe('ready')
 })

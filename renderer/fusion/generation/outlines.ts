@@ -3,18 +3,11 @@ import type { Series } from '@renderer/ai/series'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
 import { refusedBy } from '@shared/ai/refusal'
-import {
-  changeGroup,
-  episodesWithin,
-  findEpisode,
-  hasOwnOutline,
-  lacksOutline,
-  resolveFusionGroup,
-} from '@shared/fusion/board'
+import { changeGroup, episodesWithin, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
 import { withLedger } from '@shared/fusion/continuity'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
 import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline } from '@shared/fusion/results'
-import type { FusionEpisodeGroup } from '@shared/fusion/types'
+import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
@@ -23,15 +16,11 @@ import { noteAnew, wants } from './wanted'
 const EPISODE_TIMEOUT_MS = 300_000
 export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
 
-/** What is deleted in the project is rewritten only by its own button. */
-const rewritable = (run: FusionRun, start: number, end: number) =>
-  episodesWithin(run.board(), start, end).filter((episode) => !run.isDeleted(episode))
-
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
-function wantedNumbers(run: FusionRun, start: number, end: number, isRewrite: boolean): number[] {
+function wantedNumbers(run: FusionRun, start: number, end: number, rewritten?: FusionEpisodeSlot[]): number[] {
   run.takeOver()
   const lacking = episodesWithin(run.board(), start, end).filter(wants(run.projectId, 'outline'))
-  return (isRewrite ? rewritable(run, start, end) : lacking)
+  return (rewritten ? episodesWithin({ ...run.board(), episodes: rewritten }, start, end) : lacking)
     .map(({ episodeNumber }) => episodeNumber)
     .filter((number) => !run.marks().outlines.includes(number))
 }
@@ -107,7 +96,7 @@ async function requestGroup(
   run.keep(
     (held) =>
       applyGeneratedFusionEpisodes(withLedger(held, result.continuityLedger, told), returned, inputs, instruction),
-    { asStep: replaced.some((episode) => hasOwnOutline(episode) || !lacksOutline(episode)) },
+    { asStep: replaced.some(({ draft }) => draft) },
   )
   const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
   if (missing.length > 0) {
@@ -170,7 +159,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
   async function generateGroup(
     groupId: string,
     instruction: string,
-    { start, end, isRewrite = false }: OutlineRange,
+    { start, end, isRewrite }: OutlineRange,
   ): Promise<void> {
     const run = beginFusionRun()
     const group = run.board().groups.find(({ id }) => id === groupId)
@@ -178,20 +167,19 @@ export function createOutlineGeneration(messages: StudioMessages) {
     if (!run.hasMaterial(instruction)) return void messages.warning(NO_MATERIAL)
     run.change((board) => changeGroup(board, groupId, (held) => ({ ...held, instruction })))
     const { unit, outlineShort } = run.words
-    const numbers = wantedNumbers(run, start, end, isRewrite)
-    if (isRewrite) noteAnew(run.projectId, 'outline', rewritable(run, start, end))
+    const rewritten = isRewrite ? run.rewritable(start, end) : undefined
+    const numbers = wantedNumbers(run, start, end, rewritten)
+    if (rewritten) noteAnew(run.projectId, 'outline', rewritten)
     if (numbers.length === 0) messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     else if (!(await generateOutlines(run, group, numbers, instruction)))
       messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
   }
 
-  async function generateOutlineRange(
-    { start, end, isRewrite = false }: OutlineRange,
-    instruction = '',
-  ): Promise<void> {
+  async function generateOutlineRange({ start, end, isRewrite }: OutlineRange, instruction = ''): Promise<void> {
     const run = beginFusionRun()
+    const rewritten = isRewrite ? run.rewritable(start, end) : undefined
     const parts = groupsOfRange(run.board(), start, end).filter(
-      (part) => wantedNumbers(run, part.start, part.end, isRewrite).length > 0,
+      (part) => wantedNumbers(run, part.start, part.end, rewritten).length > 0,
     )
     const { unit, outlineShort, groupWord } = run.words
     if (run.isInSeries('outlineRange')) return
@@ -202,10 +190,10 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const isForAll = start <= 1 && end >= targetEpisodeCount
     const wish = isForAll ? instruction.trim() : wishAlone(instruction, globalInstruction)
     if (isForAll) run.change((board) => ({ ...board, globalInstruction: wish }))
-    if (isRewrite) noteAnew(run.projectId, 'outline', rewritable(run, start, end))
+    if (rewritten) noteAnew(run.projectId, 'outline', rewritten)
 
     async function generatePart({ group, ...part }: GroupPart, order: Series['order']): Promise<void> {
-      const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
+      const numbers = wantedNumbers(run, part.start, part.end, rewritten)
       const wished = wishFor(run, group.id, wish)
       const failure = numbers.length > 0 && (await generateOutlines(run, group, numbers, wished, order))
       if (failure) throw failure

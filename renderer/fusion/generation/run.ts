@@ -2,20 +2,20 @@ import { runSeries, type Series } from '@renderer/ai/series'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { isDefaultFusionTitle } from '@renderer/store/projects/fusion'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
-import { type BoardChange, ensureGroupAllocation, isBlankBoard } from '@shared/fusion/board'
+import { type BoardChange, ensureGroupAllocation, episodesWithin, isBlankBoard } from '@shared/fusion/board'
 import { renamedPeople } from '@shared/fusion/present-names'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
-import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { pickFields } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
 import { withFormalTexts } from '../formal-texts'
-import { isDeletedThere, placesInBook } from '../project/outlines'
+import { placesInBook } from '../project/outlines'
 import { useFusionBoard } from '../use-fusion-board'
 import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { storyAround } from './story-around'
-import { scriptsWanted } from './wanted'
+import { rewritable, scriptsWanted } from './wanted'
 
 /** What the author has settled for the whole project, beside what stands on the board. */
 function projectRules(store: AppStore, board: FusionWorkspaceState, projectId: string) {
@@ -92,7 +92,8 @@ export function beginFusionRun() {
     board,
     /** Again before each group of a long range: the author may have written it meanwhile. */
     takeOver: () => studio.takeOver(projectId),
-    isDeleted: (slot: FusionEpisodeSlot) => isDeletedThere(store.getProjectWorkspace(projectId), slot),
+    rewritable: (start: number, end: number) =>
+      rewritable(store.getProjectWorkspace(projectId), episodesWithin(board(), start, end)),
     /** As the book has them: each script takes up the one before. */
     scriptsWanted(start: number, end: number, isRewrite?: boolean) {
       const wanted = scriptsWanted(store, projectId, start, end, isRewrite)

@@ -1,13 +1,14 @@
 // Which episodes of a range still want their outline or script. What a range was to write anew and has not is among them.
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
-import type { AppStore } from '@renderer/store'
-import { episodesWithin, lacksOutline } from '@shared/fusion/board'
+import { type AppStore, useAppStore } from '@renderer/store'
+import type { Book } from '@shared/chapters/book'
+import { episodesWithin, lacksOutline, wantsOutline } from '@shared/fusion/board'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { asInProject } from '../formal-texts'
 import { isDeletedThere } from '../project/outlines'
 
 export const LACKS = {
-  outline: lacksOutline,
+  outline: wantsOutline,
   script: ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale',
 }
 type Wanted = keyof typeof LACKS
@@ -24,8 +25,16 @@ export function noteAnew(projectId: string, wanted: Wanted, slots: readonly Fusi
 
 /** Answers for many at once. */
 export function wants(projectId: string, wanted: Wanted): (slot: FusionEpisodeSlot) => boolean {
+  const store = useAppStore()
   const isUnrenewed = findUnrenewed()
-  return (slot) => LACKS[wanted](slot) || isUnrenewed(...markOf(projectId, wanted, slot))
+  return (slot) => LACKS[wanted](asInProject(store, slot, projectId)) || isUnrenewed(...markOf(projectId, wanted, slot))
+}
+
+/** Whose outlines an author gets anew where nothing is missing: those out of date, else all. What is deleted has its own button. */
+export function rewritable(book: Book, episodes: readonly FusionEpisodeSlot[]): FusionEpisodeSlot[] {
+  const present = episodes.filter((slot) => !isDeletedThere(book, slot))
+  const outdated = present.filter(lacksOutline)
+  return outdated.length > 0 ? outdated : present
 }
 
 /** Of a range, whose deleted outlines are written only by their own buttons. A rewriting wants all others. */
@@ -33,5 +42,5 @@ export function scriptsWanted(store: AppStore, projectId: string, start: number,
   const { fusionWorkspace: board, ...book } = store.getProjectWorkspace(projectId)
   const isWanted = wants(projectId, 'script')
   const episodes = board ? episodesWithin(board, start, end).filter((slot) => !isDeletedThere(book, slot)) : []
-  return episodes.filter((slot) => isRewrite || isWanted(asInProject(store, slot, projectId)))
+  return episodes.filter((slot) => isRewrite || isWanted(slot))
 }
