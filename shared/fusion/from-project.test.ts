@@ -21,6 +21,18 @@ test.each([
   expect(episodes.flatMap((slot) => (slot.chapterId ? `${slot.episodeNumber}-${slot.chapterId}` : []))).toEqual(counted)
 })
 
+test('behind episodes in another order, a text is that of the next one', () => {
+  const outlineItems = ['第2集：雨夜', '第1集：当票'].map((title, at) => anOutlineItem({ id: `o${at + 1}`, title }))
+  const board = outlineItems.reduce(
+    (held, { id, title }, at) =>
+      changeEpisode(held, at + 1, (slot) => ({ ...slot, outlineItemId: id, draft: aDraft({ title }) })),
+    aBoard(4),
+  )
+  const chapters = [aChapter({ title: '第3集：夜宴', outlineItemId: '' })]
+  const { episodes } = takeFromProject(board, { chapters, outlineItems, isWritten: () => true })
+  expect(episodes.map(({ chapterId }) => chapterId)).toEqual(['', '', 'c1', ''])
+})
+
 test('an episode that was planned and written in the project under its name is not written again', () => {
   const [title, summary] = ['第1集：当票', '过江。']
   const board = changeEpisode(aBoard(1), 1, (slot) => ({ ...slot, draft: aDraft({ title, summary }) }))

@@ -2,7 +2,7 @@
 import { bookOf } from '@shared/chapters/book'
 import { ownNameOf, uniqueIndex, uniquePairs } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { unitNumberOf } from '@shared/outline/next-number'
+import { nextFree, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
@@ -56,7 +56,7 @@ function unitsOf(book: Book): Unit[] {
 }
 
 /**
- * Gives each episode without an outline what stands under its number, which counts on from the episode before it.
+ * Gives each episode without an outline what stands under its number: the next free one behind that of the episode before it.
  * One with an outline has what bears its name, else an item without a plot. No outline is touched where both have one.
  */
 export function takeFromProject(board: FusionWorkspaceState, book: Book): FusionWorkspaceState {
@@ -89,11 +89,12 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
     return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written: NOTHING, draft }
   }
 
-  let last = 0
+  const passed: number[] = []
   const episodes = board.episodes.map((slot) => {
-    const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(last + 1)
+    const number = nextFree(passed)
+    const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(number)
     const present = withUnit(slot, named.get(slot) ?? numbered.get(place))
-    last = unitNumberOf(itemOf(present)?.title ?? '') ?? last + 1
+    passed.push(unitNumberOf(itemOf(present)?.title ?? '') ?? number)
     return isSameValue(present, slot) ? slot : present
   })
   return episodes.some((slot, at) => slot !== board.episodes[at]) ? { ...board, episodes } : board

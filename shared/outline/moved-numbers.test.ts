@@ -40,6 +40,15 @@ test.each([
   expect(titles(withPresentRanges(volumes, items.slice(0, 2), three, [three, items]))).toEqual([expected])
 })
 
+test('a group that is still to come begins and ends earlier where one was deleted before it', () => {
+  const { volumes, items } = aPlan({ '第1-2集': [1, 2], '第4-6集': [3, 4, 5] })
+  const filled = [3, 4, 5].reduce(
+    (held, count) => withPresentRanges(held, items.slice(0, count - 1), items.slice(0, count)),
+    volumes,
+  )
+  expect(titles(filled)).toEqual(['第1-2集', '第3-5集'])
+})
+
 test('a group keeps its range while two of its episodes are swapped by hand', () => {
   const { volumes, items } = aPlan({ '第1-3集': [1, 2, 3] })
   const halfway = items.with(0, { ...items[0]!, title: '第2集：甲1' })

@@ -1,7 +1,7 @@
 // What moves with a number: whoever inserts, deletes or renumbers asks here what the others are called by then.
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { withUnitRange } from '@shared/text/unit-titles'
-import { countsThrough, numberOf, numbersOf, titledRange, unitNumberOf, unitNumbers } from './next-number'
+import { countsThrough, nextFree, numberOf, numbersOf, titledRange, unitNumberOf, unitNumbers } from './next-number'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
 
@@ -18,9 +18,7 @@ export function followNumber(title: string, former: string, next: string): strin
 
 /** The episodes from a number on, as far as they stand without a gap, one further. Where every group counts anew, all stay. */
 function withRowMoved<T extends Titled>(items: readonly T[], first: number, step: 1 | -1): T[] {
-  const taken = new Set(unitNumbers(items))
-  let free = first
-  while (taken.has(free)) free++
+  const free = nextFree([...unitNumbers(items), first - 1])
   if (!countsThrough(items)) return [...items]
   return items.map((item) => {
     const number = unitNumberOf(item.title) ?? 0
@@ -58,8 +56,10 @@ export function withPresentRanges(
     const [held, units] = told
     const [before, now] = [numbersOf(volume, held), numbersOf(volume, units)]
     const tellsFirst = before.length > 0 ? range.start === Math.min(...before) : unitNumbers(held).includes(range.start)
-    const start = tellsFirst ? Math.min(...now) : range.start
-    const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(range.end, start)
+    // A group that is still to come begins and ends earlier where an episode before it was deleted.
+    const early = tellsFirst ? 0 : Math.max(0, range.start - Math.min(...now))
+    const start = tellsFirst ? Math.min(...now) : range.start - early
+    const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(range.end - early, ...now)
     return start === range.start && end === range.end
       ? volume
       : { ...volume, title: withUnitRange(volume.title, start, end) }

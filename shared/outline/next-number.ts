@@ -40,6 +40,13 @@ export function hasLowerNumber(title: string, other: string, numberOf = unitNumb
 export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
   units.flatMap(({ title }) => unitNumberOf(title) ?? [])
 
+/** The first number behind the last of these that none of them is. */
+export function nextFree(taken: readonly number[]): number {
+  let number = (taken.at(-1) ?? 0) + 1
+  while (taken.includes(number)) number++
+  return number
+}
+
 /** Whether no number stands twice. Elsewhere it says nothing without its volume. */
 export function countsThrough(units: readonly Pick<Unit, 'title'>[]): boolean {
   const numbers = unitNumbers(units)

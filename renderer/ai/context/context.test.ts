@@ -4,6 +4,7 @@ import { bookOf } from '@shared/chapters/book'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { updatedCharacter } from '@shared/characters/editing'
+import { changeEpisode } from '@shared/fusion/board'
 import { aBoard } from '@shared/fusion/testing'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
@@ -544,6 +545,9 @@ test('an episode is ordered as the last only where its author has said how long 
   expect(ofGroups('v0', 'v1', 'v1')).toBe('微短剧剧本')
   // A board of eighty, of which the plan has kept two.
   expect(formOf('2集', { fusionWorkspace: aBoard(80) })).toBe(last)
+  // A board of three, of which its author has deleted one.
+  const fusionWorkspace = changeEpisode(aBoard(3), 3, (slot) => ({ ...slot, chapterId: '第2集' }))
+  expect([formOf('3集', { fusionWorkspace }), formOf('9集', { fusionWorkspace })]).toEqual([last, '微短剧剧本'])
 
   const told = (title: string, summary = '') =>
     formOf('60集', { chapters: [aChapter({ id: '第2集', title, summary })] }) === last

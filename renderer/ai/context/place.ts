@@ -48,7 +48,11 @@ export function endAmong(project: ProjectRecord, workspace: ProjectWorkspace, ch
   if (chapter?.id !== chapterId) return 0
   const number = numberOf(chapter) ?? book.length
   const texts = project.projectKind === 'short-drama' ? [chapter.title, bookOf(workspace).plotOf(chapter)] : []
-  const length = texts.some(saysEnd) ? number : lengthOf(project, workspace)
+  const planned = lengthOf(project, workspace)
+  const { episodes = [] } = workspace.fusionWorkspace ?? {}
+  // Where others of the board were deleted, its last one has an earlier number than planned.
+  const isLastOfBoard = episodes.length === planned && episodes.at(-1)?.chapterId === chapter.id
+  const length = isLastOfBoard || texts.some(saysEnd) ? number : planned
   return number <= length && length < number + count ? length : 0
 }
 

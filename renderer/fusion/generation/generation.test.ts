@@ -16,7 +16,7 @@ import { recordList } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { asInProject } from '../formal-texts'
 import { reviewStatusLabel, reviewStatusOf, scriptProgress } from '../labels'
-import { applyEpisodes, contestedItems, ownBeside } from '../project/outlines'
+import { applyEpisodes, contestedItems, findNewItems, ownBeside } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
 import { createOutlineGeneration } from './outlines'
@@ -393,6 +393,44 @@ test('episodes find their place when the author has inserted and deleted others'
   expect(titles(store.outlineItems).slice(4)).toEqual(['第5集：甲5'])
   sync([4])
   expect(titles(store.outlineItems).slice(4)).toEqual(['第5集：甲4', '第6集：甲5'])
+})
+
+test('the next episodes go behind all that its author has put in order', async () => {
+  const { store, sync, put, slot } = await openBoard()
+  const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title)
+  for (const number of [1, 2, 3, 4, 5, 6])
+    put(number, { draft: aDraft({ title: `第${number}集：甲${number}`, summary: '过江。' }) })
+  sync([1, 2, 3])
+  store.moveOutlineItem(slot(3)!.outlineItemId, slot(1)!.outlineItemId)
+  for (const [at, name] of [3, 1, 2].entries())
+    store.updateOutlineItem(slot(name)!.outlineItemId, { title: `第${at + 1}集：甲${name}` })
+  sync([4, 5])
+  const expected = ['第1集：甲3', '第2集：甲1', '第3集：甲2', '第4集：甲4', '第5集：甲5']
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
+
+  // What was deleted has no place any more, but what stands there has.
+  for (const number of [5, 4]) await store.deleteOutlineItem(slot(number)!.outlineItemId)
+  const own = store.createChapter()
+  store.updateChapter(own, { title: '第4集：夜宴' })
+  store.updateChapterContent('仇人都在席上。', own)
+  sync([6])
+  expect(titles(store.chapters).slice(3)).toEqual(['第4集：夜宴', '第5集：甲6'])
+  sync([4])
+  expect(titles(store.chapters).slice(3)).toEqual(['第4集：夜宴', '第5集：甲4', '第6集：甲6'])
+})
+
+test('what its author has written behind a group joins the next one when that is confirmed', async () => {
+  const { store, studio, sync, put, slot } = await openBoard()
+  const [first, second] = store.outlineVolumes
+  const own = store.createChapter(first!.id)
+  store.updateChapter(own, { title: '第11集：夜宴' })
+  store.updateChapterContent('仇人都在席上。', own)
+  put(12, { draft: aDraft({ title: '第12集：甲12' }) })
+  studio.takeOver(store.selectedProjectId)
+  expect(findNewItems(store, studio.board!, [slot(11)!, slot(12)!])).toEqual([{ title: '第12集' }])
+  sync([11, 12])
+  const written = store.chapters.map(({ title, volumeId }) => [title, volumeId])
+  expect(written).toEqual(['第11集：夜宴', '第12集：甲12'].map((title) => [title, second!.id]))
 })
 
 test('what the author has rewritten in the project is replaced only when he says so', async () => {
@@ -956,13 +994,17 @@ test('in a novel, what is only planned stands between the outlines of the board,
 })
 
 test('the plan of a novel goes on with its own numbers, whatever chapters its author has written', async () => {
-  const { store, studio, put, sync } = await openBoard()
+  const { store, studio, put, slot, sync } = await openBoard()
   store.createFusionProject({ projectKind: 'novel', targetEpisodeCount: 20, targetPlatform: '', dramaMode: 'domestic' })
-  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}章：甲${number}` }) })
+  for (const number of [1, 2, 3, 4]) put(number, { draft: aDraft({ title: `第${number}章：甲${number}` }) })
   sync([1])
   store.updateChapter(store.createChapter(), { title: '第4章：夜宴' })
   sync([2, 3])
   expect(store.outlineItems.map(({ title }) => title)).toEqual(['第1章：甲1', '第2章：甲2', '第3章：甲3'])
+  // A deleted one leaves a gap, as everywhere in a novel.
+  await store.deleteOutlineItem(slot(3)!.outlineItemId)
+  sync([4])
+  expect(store.outlineItems.at(-1)?.title).toBe('第4章：甲4')
   // Half of a chapter is no story of his own.
   store.updateChapter(store.createChapter(), { outlineItemId: store.outlineItems[0]!.id })
   expect(ownBeside(store, studio.board!)).toEqual([])

@@ -27,12 +27,12 @@ import type {
 import { fusionWords, normalizeGeneratedTitle } from '@shared/fusion/words'
 import { buildOutlineCollection } from '@shared/outline/collection'
 import { inVolumeOrder } from '@shared/outline/items'
-import { numberOf, unitNumberOf } from '@shared/outline/next-number'
+import { nextFree, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { hasOwnName } from '@shared/text/episode-titles'
 import { isClosingUnit } from '@shared/text/unit-names'
-import { nowIso } from '@shared/values'
+import { cachedFor, nowIso } from '@shared/values'
 
 interface Applying {
   /** Told what was left out. */
@@ -47,8 +47,7 @@ const formalItem = (store: AppStore, episode: FusionEpisodeSlot) => bookOf(store
 export const isDeletedThere = (book: Book, episode: FusionEpisodeSlot): boolean =>
   episode.outlineItemId !== '' && !bookOf(book).itemOf(episode)
 
-export const isInProject = (store: AppStore, episode: FusionEpisodeSlot | undefined): boolean =>
-  episode !== undefined && formalItem(store, episode) !== undefined
+export const isInProject = (store: AppStore, episode?: FusionEpisodeSlot) => bookOf(store).itemOf(episode) !== undefined
 
 /** What the project has of the board may have been edited there since, and is not written again. */
 const isApplied = ({ appliedAt, draft }: FusionEpisodeSlot) => appliedAt !== '' && draft?.status === 'confirmed'
@@ -106,34 +105,39 @@ function writtenTexts(store: AppStore, itemId: string): FusionEpisodeSlot['writt
   return item && { title: item.title, wordTarget: item.wordTarget, conflict: item.conflict, summary: item.summary }
 }
 
-/** All chapters, also planned ones, with their episodes. What isn't handed over stands behind the author's own. */
-export function placesInBook(
-  store: AppStore,
-  projectId: string,
-  { episodes }: FusionWorkspaceState,
-  givesWay = (_own: ChapterRecord) => false,
-  book = store.getProjectWorkspace(projectId),
-) {
-  const untold = book.outlineItems.filter(({ id }) => !bookOf(book).chapterOf(id))
-  const withNode = (chapters: ChapterRecord[], { id: outlineItemId, title, volumeId }: OutlineItem) =>
-    insertByOutline(chapters, readChapter({ title, volumeId, outlineItemId }), book.outlineItems)
-  const chapters = inVolumeOrder(untold.reduce(withNode, chaptersOfBook(book.chapters)), book.outlineVolumes)
-  const { chapterOf, itemOf } = bookOf({ ...book, chapters })
+const asChapter = cachedFor(({ id: outlineItemId, title, volumeId }: OutlineItem) =>
+  readChapter({ title, volumeId, outlineItemId }),
+)
+
+/** All chapters, also planned ones, with their episodes. What isn't handed over gets the next number that is free. */
+export function placesInBook(store: AppStore, projectId: string, board: FusionWorkspaceState, givesWay = false) {
+  const { episodes, projectKind } = board
+  const { outlineItems, outlineVolumes, ...book } = store.getProjectWorkspace(projectId)
+  // A novel's plan has numbers of its own.
+  const told = givesWay && projectKind === 'novel' ? outlineItems.map(asChapter) : chaptersOfBook(book.chapters)
+  const known = new Set(told.map(({ outlineItemId }) => outlineItemId))
+  const untold = outlineItems.filter(({ id }) => !known.has(id)).map(asChapter)
+  const withNode = (held: ChapterRecord[], chapter: ChapterRecord) => insertByOutline(held, chapter, outlineItems)
+  const chapters = inVolumeOrder(untold.reduce(withNode, told), outlineVolumes)
+  const { chapterOf, itemOf } = bookOf({ outlineItems, chapters })
   const slots = new Map(episodes.map((slot) => [chapterOf(slot.outlineItemId)?.id ?? slot.chapterId, slot]))
   // A blank one that nobody has planned waits for whatever comes.
   const isBegun = ({ id, title }: ChapterRecord) => hasOwnName(title) || store.getChapterWordCount(id, projectId) > 0
-  const places = chapters
+  const present = chapters
     .map((chapter) => ({ chapter, slot: slots.get(chapter.id) }))
     .filter(({ chapter, slot }) => slot || itemOf(chapter) || isBegun(chapter))
-  const own = new Set(places.flatMap(({ chapter, slot }) => (slot || givesWay(chapter) ? [] : numberOf(chapter))))
-  let number = 0
+  const places = [...present]
+  const counted = highestFirst(present, ({ chapter }) => -(numberOf(chapter) ?? 0))
+  const own = present.flatMap(({ chapter, slot }) => (slot ? [] : chapter))
+  const taken = [...unitNumbers(own.filter((chapter) => !(givesWay && itemOf(chapter)))), 0]
   for (const slot of episodes) {
-    const held = places.find((place) => place.slot === slot)
-    number = (held && numberOf(held.chapter)) ?? number + 1
+    const held = present.find((place) => place.slot === slot)
+    const number = (held && numberOf(held.chapter)) ?? nextFree(taken)
+    // A deleted one leaves its number to what its author has planned there, else, in a drama, to the next.
+    if (held || !slot.outlineItemId || own.some((chapter) => numberOf(chapter) === number)) taken.push(number)
+    else if (projectKind === 'novel') taken.push(taken.at(-1)! + 1)
     if (held) continue
-    while (own.has(number)) number++
-    const behind = places.filter(({ chapter }) => numberOf(chapter)! >= number)
-    const [next] = highestFirst(behind, ({ chapter }) => -numberOf(chapter)!)
+    const next = counted.find(({ chapter }) => numberOf(chapter)! >= number)
     const at = next ? places.indexOf(next) : places.findIndex(({ chapter }) => isClosingUnit(chapter.title))
     places.splice(at < 0 ? places.length : at, 0, { slot, chapter: readChapter({ title: `第${number}集` }) })
   }
@@ -155,21 +159,24 @@ function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: 
   const isBetween = episodes.slice(0, at).some(isThere) && episodes.slice(at + 1).some(isThere)
   const isPassing = isDrama && (isBetween || Boolean(episodes[at]?.scriptDraft))
   // An item of the author's may tell the same.
-  const givesWay = (own: ChapterRecord) => !isPassing && bookOf(store).itemOf(own) !== undefined
-  // A novel's plan has numbers of its own.
-  const book = { ...store.getProjectWorkspace(store.selectedProjectId), ...(!isDrama && { chapters: [] }) }
-  const places = placesInBook(store, store.selectedProjectId, board, givesWay, book)
+  const places = placesInBook(store, store.selectedProjectId, board, !isPassing)
   const place = places.find(({ slot }) => slot === episodes[at])
   const number = (place && numberOf(place.chapter)) ?? episodeNumber
-  const taken = store.outlineItems.find(({ title }) => unitNumberOf(title) === number)
+  const taken = store.outlineItems.find((item) => numberOf(item) === number)
   const isOfBoard = episodes.some(({ outlineItemId }) => outlineItemId === taken?.id)
   return isDrama && (isOfBoard || isPassing) ? { number } : { number, taken, isOfBoard }
 }
 
-/** The items that applying these episodes would add. */
+/** What the author has written for it, before it was planned there. */
+const ownTextOf = (store: AppStore, { chapterId }: FusionEpisodeSlot) =>
+  bookOf(store)
+    .unplannedChapters()
+    .find(({ id }) => id === chapterId)
+
+/** The items that applying these episodes would add, where nothing stands yet. */
 export const findNewItems = (store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) =>
   episodes.flatMap((episode) => {
-    if (!episode.draft || formalItem(store, episode)) return []
+    if (!episode.draft || formalItem(store, episode) || ownTextOf(store, episode)) return []
     const { number, taken } = findPlace(store, board, episode.episodeNumber)
     return taken ? [] : { title: `第${number}${fusionWords(board.projectKind).unit}` }
   })
@@ -199,10 +206,10 @@ export function applyEpisodeToFormal(
     }
     const group = resolveFusionGroup(board, episodeNumber)
     const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
-    // A text that the author has written for it keeps its name, by which it finds its outline.
-    const { unplannedChapters } = bookOf(store)
-    const own = unplannedChapters().find(({ id, title }) => id === episode.chapterId && hasOwnName(title))
-    const title = own?.title ?? titleAs(number, draft, board.projectKind)
+    // The author's own text keeps its name, by which it finds its outline. An episode joins its group.
+    const own = ownTextOf(store, episode)
+    const title = own && hasOwnName(own.title) ? own.title : titleAs(number, draft, board.projectKind)
+    if (own && board.projectKind === 'short-drama') store.updateChapter(own.id, { volumeId: volume?.id })
     outlineItemId = store.createOutlineItem({ ...draft, title, volumeId: volume?.id, status: 'planned' })
     written = writtenTexts(store, outlineItemId)
   } else if (!isApplied(episode)) {

@@ -346,7 +346,7 @@ export function createOutlineItems(
     const deleted = dropChapters(chapterIds)
     const told = new Set(workspaces.getProjectWorkspace(selectedProjectId.value).chapters.map((c) => c.outlineItemId))
     const copies = itemsOf(selectedProjectId.value).filter((item) => isConflictCopy(item) && !told.has(item.id))
-    if (deleted > 0 && titles.size + copies.length > 0) dropItems(copies, titles, { gone })
+    if (deleted > 0 && titles.size + copies.length + gone.length > 0) dropItems(copies, titles, { gone })
     return deleted
   }
 

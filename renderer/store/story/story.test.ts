@@ -364,9 +364,11 @@ it.each([
   await store.deleteOutlineItem(item)
   store.deleteChapter(added)
   expect(titles()).toEqual(before)
-  // A written episode stays in its group without its plot.
+  // A written episode stays in its group without its plot, until it goes itself.
   await store.deleteOutlineItem('u3')
   expect(store.outlineVolumes.map(({ title }) => title)).toEqual(former)
+  store.deleteChapter('u3')
+  expect(store.outlineVolumes.map(({ title }) => title)).toEqual(['第1-2集', '第3-3集'])
 })
 
 it('puts an item with a number where it belongs', async () => {
