@@ -53,7 +53,8 @@ export function useReviewEntries() {
   async function mayStart({ scope, mode, chapterIds }: ChapterReviewConfiguration): Promise<boolean> {
     const isSingle = scope === 'chapter'
     const title = isSingle ? '重新审阅本集' : '开始范围审阅'
-    const content = replacementNote(isSingle ? '当前分集' : '所选分集', await review.countOpenCards(chapterIds, mode))
+    const count = await review.countOpenCards(chapterIds, mode === 'deep' && !isSingle)
+    const content = replacementNote(isSingle ? '当前分集' : '所选分集', count)
     return !content || confirm({ title, content, positiveText: '重新审阅' })
   }
 

@@ -31,6 +31,23 @@ test('the same card in two episodes is two cards', () => {
   expect(summarizeReviewBatch(report).actionableCount).toBe(2)
 })
 
+test('a problem is repaired when all of its episodes have a card', () => {
+  const report = aReport()
+  const repairTargets = ['e1', 'e2'].map((chapterId) => ({ chapterId }))
+  const problem = { id: 'd', status: 'open', repairTargets, convertedFindingIds: [] }
+  report.diagnostics = [problem as unknown as ShortDramaReviewDiagnostic]
+  const crossChapter = { globalFindingId: 'd' } as CrossChapterRepair
+  const states = ['e2', 'e1'].map((chapterId) => {
+    const card = { id: `card-${chapterId}`, kind: 'replace', crossChapter } as const
+    steps.applyEpisodeReviewToBatchReport(report, { chapterId, title: '' }, [card], [])
+    return [report.diagnostics[0]?.status, steps.withoutCard(report, report.diagnostics[0]!).length]
+  })
+  expect(states).toEqual([
+    ['open', 1],
+    ['converted', 0],
+  ])
+})
+
 test('a failure stays in sight while other episodes go on, and goes when the last episode is covered', () => {
   const report = aReport()
   const id = 'episode-story'

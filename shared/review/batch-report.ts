@@ -172,6 +172,10 @@ export function addAuditEvents(report: Report, source: string, events: readonly 
   report.auditEvents.push(...named.filter(({ id }) => !known.has(id)))
 }
 
+/** The episodes are to repair a problem together. These have no card for it yet. */
+export const withoutCard = ({ actionableFindingIdsByChapter: cards }: Report, one: Report['diagnostics'][number]) =>
+  one.repairTargets.filter(({ chapterId }) => !cards[chapterId]?.some((id) => one.convertedFindingIds.includes(id)))
+
 export function applyEpisodeReviewToBatchReport(
   report: Report,
   { chapterId, title }: { chapterId: string; title: string },
@@ -185,7 +189,7 @@ export function applyEpisodeReviewToBatchReport(
     if (!repaired || kind !== 'replace') continue
     repaired.convertedFindingIds = union(repaired.convertedFindingIds, [id])
     // What the author has decided meanwhile stays.
-    if (repaired.status === 'open') repaired.status = 'converted'
+    if (repaired.status === 'open' && !withoutCard(report, repaired).length) repaired.status = 'converted'
   }
   const placed = auditEvents.map((event) => ({
     ...event,

@@ -29,7 +29,7 @@ function fits(before: string, after: string, { prefixText, suffixText }: Surroun
 }
 
 /** Across lines. At either end of the text only what is there is compared. */
-export function fitsSurroundings(text: string, { from, to }: TextPassage, around: Surroundings): boolean {
+function fitsSurroundings(text: string, { from, to }: TextPassage, around: Surroundings): boolean {
   const before = unspaced(text.slice(Math.max(0, from - COMPARED_CHARACTERS), from))
   const after = unspaced(text.slice(to, to + COMPARED_CHARACTERS))
   return fits(before, after, { prefixText: unspaced(around.prefixText), suffixText: unspaced(around.suffixText) })
@@ -57,6 +57,16 @@ export function quotedPassage(text: string, card: Surroundings & { sourceText: s
   const { length } = card.sourceText
   const passages = occurrencesOf(text, card.sourceText).map((from) => ({ from, to: from + length }))
   return choosePassage(text, passages, card)
+}
+
+/** Whether an accepted card's old words are back in their place. Lines further away may have been corrected since. */
+export function isSourceBack(text: string, card: Surroundings & { sourceText: string; replacementText: string }) {
+  const lined = (part: string) => part.replace(/[^\S\n]+/g, '').replace(/\n+/g, '\n')
+  // Where nothing stands beside a passage, its line begins or ends.
+  const before = lined(card.prefixText).slice(-12) || '\n'
+  const after = lined(card.suffixText).slice(0, 12) || '\n'
+  const isThere = (words: string) => lined(`\n${text}\n`).includes(lined(before + words + after))
+  return isThere(card.sourceText) && !isThere(card.replacementText)
 }
 
 /** A model quotes the same passage now with its marks, now without. */

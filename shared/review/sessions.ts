@@ -2,7 +2,6 @@
 import { nowIso } from '@shared/values'
 import type { EpisodeReview } from './results'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from './types'
-import type { ReviewMode } from './vocabulary'
 
 /** The code of the failure to read a record that only a new review can replace. */
 export const REVIEW_DAMAGED = 'REVIEW_DAMAGED'
@@ -48,5 +47,5 @@ export function withCard(
 /** A repair across episodes outlasts a review that doesn't read them together. */
 export const isLastingRepair = (
   { repairBundleId, crossChapter }: Pick<ShortDramaReviewFinding, 'repairBundleId' | 'crossChapter'>,
-  mode: ReviewMode,
-): boolean => !!repairBundleId || (mode !== 'deep' && !!crossChapter)
+  readsRange: boolean,
+): boolean => !!repairBundleId || (!readsRange && !!crossChapter)

@@ -1,4 +1,4 @@
-import { choosePassage, fitsSurroundings, type Surroundings } from '@shared/review/quotations'
+import { choosePassage, isSourceBack, type Surroundings } from '@shared/review/quotations'
 import { getEditorSelectionText } from '@shared/text/editor-selection'
 import type { Node } from '@tiptap/pm/model'
 import { findOccurrences, type TextRange } from './ranges'
@@ -159,21 +159,11 @@ export function isWithinReplacement(doc: Node, { replacementText }: ChapterRevie
   return occurrencesIn(doc, replacementText).some((one) => one.from <= from && to <= one.to)
 }
 
-/** The same words elsewhere are not the ones that were replaced. */
-function isSourceBack(doc: Node, finding: ChapterReviewFinding): boolean {
-  const { sourceText, replacementText } = finding
-  const candidates = occurrencesIn(doc, sourceText).filter((one) => !isWithinReplacement(doc, finding, one))
-  const hasSurroundings = !!(finding.prefixText || finding.suffixText)
-  const isReplaced = occurrencesIn(doc, replacementText).length > 0
-  if (!hasSurroundings) return !!replacementText && !isReplaced && candidates.length === 1
-  return candidates.some(({ passage }) => fitsSurroundings(textsOf(doc).whole, passage, finding))
-}
-
 function statusOfAccepted(doc: Node, finding: ChapterReviewFinding, place?: TextRange): ReviewStatusUpdate {
   const { id, sourceText, replacementText } = finding
   if (holds(doc, sourceText, place) && !isWithinReplacement(doc, finding, place)) return { id, status: 'pending' }
   if (replacementText && holds(doc, replacementText, place)) return { id, status: 'accepted' }
-  if (isSourceBack(doc, finding)) return { id, status: 'pending' }
+  if (isSourceBack(textsOf(doc).whole, finding)) return { id, status: 'pending' }
   const isKept = !replacementText || occurrencesIn(doc, replacementText).length > 0
   return isKept ? { id, status: 'accepted' } : { id, status: 'stale', staleReason: REWRITTEN_SINCE }
 }

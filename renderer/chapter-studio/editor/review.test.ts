@@ -53,6 +53,24 @@ it.each([
   ['<p>灯</p>', { status: 'accepted' }, { status: 'pending' }],
   ['<p>船</p>', { status: 'accepted' }, { status: 'stale', staleReason: '已采纳文本又被改成了其他内容' }],
   ['<p>油灯</p>', { status: 'accepted', replacementText: '油灯' }, undefined],
+  // A corrected file has another line further up.
+  [
+    '<p>乙</p><p>林晚推开门，屋里没有人。</p><p>旧灯亮</p>',
+    { status: 'accepted', sourceText: '旧灯亮', replacementText: '灯亮', prefixText: '甲\n林晚推开门，屋里没有人。\n' },
+    { status: 'pending' },
+  ],
+  // An accepted addition was worded anew by hand.
+  [
+    '<p>新灯火</p>',
+    { status: 'accepted', replacementText: '灯光', prefixText: '新' },
+    { status: 'stale', staleReason: '已采纳文本又被改成了其他内容' },
+  ],
+  ['<p>灯。</p><p>亮</p>', { status: 'accepted', sourceText: '灯。亮', replacementText: '灯。\n亮' }, undefined],
+  [
+    '<p>甲</p><p>船</p><p>灯</p>',
+    { status: 'accepted', prefixText: '甲\n' },
+    { status: 'stale', staleReason: '已采纳文本又被改成了其他内容' },
+  ],
   ['<p>船</p>', { status: 'ignored' }, undefined],
 ] as const)('revalidates in %s a finding with %j', (body, members, update) => {
   const review = openEditor(body)

@@ -1,7 +1,7 @@
 import type { ChapterEditor } from '@renderer/chapter-studio/editor/chapter-editor'
 import { mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import { storedMark } from '@shared/chapters/source-mark'
+import { sourceMarkOf, storedMark } from '@shared/chapters/source-mark'
 import { startSession, withCard } from '@shared/review/sessions'
 import type { ShortDramaReviewFinding } from '@shared/review/types'
 import { expect, it, vi } from 'vitest'
@@ -13,11 +13,11 @@ import { createCardActions } from './actions'
 
 const episode = { projectId: 'p1', chapterId: 'p1-c1' }
 
-/** An open review of an earlier text, with one card. */
-async function open(status: ShortDramaReviewFinding['status']) {
+/** An open review whose verdict is on an earlier text, with one card. */
+async function open(status: ShortDramaReviewFinding['status'], reviewedText = '') {
   const card = { id: 'card', kind: 'replace', status, sourceText: '旧' } as ShortDramaReviewFinding
-  const session = startSession({ ...episode, sourceContentHash: storedMark('earlier') }, { findings: [card] })
-  const { kept, members } = keepReview({ ...session, updatedAt: '1' })
+  const session = startSession({ ...episode, sourceContentHash: sourceMarkOf(reviewedText) }, { findings: [card] })
+  const { kept, members } = keepReview({ ...session, lastObservedContentHash: storedMark('earlier'), updatedAt: '1' })
   const { store } = await startStore(libraryOf(1), members)
   const state = createReviewState()
   const editor = { getReviewDocumentKey: () => mainDocumentKey('p1-c1'), setReviewFindings: () => [] }
@@ -38,10 +38,12 @@ it('a card that another window has accepted stays accepted when its new text arr
 })
 
 it.each([
-  ['pending', 'stale', true],
-  ['accepted', 'pending', false],
-] as const)('the verdict on a text whose %s card is %s by now is an old one: %s', async (before, status, isOld) => {
-  const { kept, sessions, cards } = await open(before)
+  ['pending', 'stale', '别的正文', true],
+  ['accepted', 'pending', '别的正文', true],
+  ['accepted', 'pending', '正文1', false],
+] as const)('with a %s card that is %s by now, the verdict on "%s" is an old one: %s', async (...given) => {
+  const [before, status, reviewedText, isOld] = given
+  const { kept, sessions, cards } = await open(before, reviewedText)
   cards.applyEditorStatusUpdates([{ id: 'card', status }])
   await sessions.read(episode)
   expect(kept.review.findings).toMatchObject([{ status }])

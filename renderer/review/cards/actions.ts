@@ -19,16 +19,11 @@ import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
 const MAX_INSTRUCTION_LENGTH = 1000
 const NOT_ACCEPTABLE = '该建议当前不能采纳'
 
-/** Of accepted cards: the text has changed by nothing else. */
-const isUndoOrRedo = ({ findings }: ChapterReviewSession, news: readonly ReviewStatusUpdate[]) =>
-  news.every(({ id, status }) => {
-    const before = findings.find((card) => card.id === id)?.status
-    return status === 'accepted' || (status === 'pending' && before === 'accepted')
-  })
-
 export function createCardActions({ store, state, sessions }: ReviewParts) {
   const { session, expandedFindingId, acceptingFindingIds, rerunningFindingId } = state
   const acceptances = createKeyedSerialQueue()
+  /** Of reviewed texts with their cards. An undo or a redo leads back to one of them. */
+  const withCards = new Set<string>()
 
   const cardOf = (id: string) => session.value?.findings.find((card) => card.id === id)
   const isSelected = ({ projectId, chapterId }: EpisodeKey) =>
@@ -39,6 +34,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts) {
   /** What was said of the text holds for the text with its cards. Whatever else the author writes, nobody has reviewed. */
   function carriedOn(review: ChapterReviewSession): ChapterReviewSession {
     const text = textOf(review)
+    if (text) withCards.add(sourceMarkOf(text))
     return text ? { ...review, lastObservedContentHash: sourceMarkOf(text) } : review
   }
 
@@ -226,7 +222,9 @@ export function createCardActions({ store, state, sessions }: ReviewParts) {
         (all, { id, status, staleReason }) => withCard(all, id, { status, staleReason }),
         held,
       )
-      return isUndoOrRedo(held, news) ? carriedOn(changed) : changed
+      const text = textOf(held)
+      const isReviewed = isOfText(held.sourceContentHash, text) || withCards.has(sourceMarkOf(text))
+      return isReviewed ? carriedOn(changed) : changed
     })
   }
 

@@ -1,6 +1,6 @@
 // The author's decisions on cross-episode diagnostics, and the repairs that follow. None of it changes a text.
 import type { DiagnosticUpdate } from '@shared/channels/review'
-import { union } from '@shared/review/batch-report'
+import { union, withoutCard } from '@shared/review/batch-report'
 import type { ReviewRepairBundle, ShortDramaReviewDiagnostic } from '@shared/review/types'
 import { errorMessage, nowIso, timeAfter, trimmedText, uniqueId } from '@shared/values'
 import type { LiveReport } from '../live-report'
@@ -101,7 +101,8 @@ export function createReportActions(parts: ReviewParts) {
         if (failures.length) throw failures[0]
         if (childFindingIds.length === 0) throw new Error(NO_CARDS)
         await changeBundle(live, bundleId, () => ({ status: 'ready' }))
-        await decide(live, { diagnosticId: diagnostic.id, status: 'converted', convertedFindingIds: childFindingIds })
+        const convertedFindingIds = union(diagnostic.convertedFindingIds, childFindingIds)
+        await decide(live, { diagnosticId: diagnostic.id, status: 'converted', convertedFindingIds })
       } catch (error) {
         await changeBundle(live, bundleId, ({ childFindingIds }) => ({
           status: childFindingIds.length ? 'partially-applied' : 'planning',
@@ -123,7 +124,10 @@ export function createReportActions(parts: ReviewParts) {
     if (!diagnostic.repairTargets.length) throw new Error('现有事实不足以确定安全责任点，请先生成创意补设方案')
     refuseWhileConverting()
     const strategy = '只使用本轮已确认正文与设定，按跨集责任点生成保守修改'
-    const bundle = bundleFor(diagnostic, diagnostic.repairTargets, { strategy, status: 'generating-findings' })
+    // The review itself may have made the cards of some. Who reopens the problem wants others.
+    const lacking = withoutCard(live.report, diagnostic)
+    const targets = lacking.length ? lacking : diagnostic.repairTargets
+    const bundle = bundleFor(diagnostic, targets, { strategy, status: 'generating-findings' })
     await Promise.all([live.change(({ repairBundles }) => repairBundles.push(bundle)), fillBundle(live, bundle.id)])
   }
 

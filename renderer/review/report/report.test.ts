@@ -1,7 +1,15 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { storedMark } from '@shared/chapters/source-mark'
 import { createChapterReviewBatchReport } from '@shared/review/batch-report'
-import type { ChapterReviewSession, ShortDramaReviewDiagnostic } from '@shared/review/types'
+import { startSession } from '@shared/review/sessions'
+import type {
+  ChapterReviewSession,
+  ShortDramaReviewBatchReport,
+  ShortDramaReviewDiagnostic,
+  ShortDramaReviewFinding,
+} from '@shared/review/types'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
+import type { Pinia } from 'pinia'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import { useReviewSetup } from '../setup/use-review-setup'
@@ -9,6 +17,16 @@ import { useChapterReview } from '../use-chapter-review'
 import { withPresentEpisodes } from './overview'
 import ReviewReport from './ReviewReport.vue'
 import { contextFor } from './repair-requests'
+
+const EPISODE = { projectId: 'p1', chapterId: 'p1-c1', sourceContentHash: storedMark('') }
+
+function show(report: ShortDramaReviewBatchReport, pinia: Pinia): HTMLElement {
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(ReviewReport, { report }))))
+  const page = document.createElement('div')
+  app.use(pinia).mount(page)
+  onTestFinished(() => app.unmount())
+  return page
+}
 
 test('a report on problems across episodes says which of them were rewritten since, each time it is shown', async () => {
   const outdated = { humanized: [], outgrown: [], storyboards: [], summaries: [] }
@@ -36,10 +54,7 @@ test('a report on problems across episodes says which of them were rewritten sin
   }
   const review = useChapterReview()
   review.view = 'report'
-  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(ReviewReport, { report }))))
-  const page = document.createElement('div')
-  app.use(pinia).mount(page)
-  onTestFinished(() => app.unmount())
+  const page = show(report, pinia)
   const notice = '的审阅早于现在的正文，跨集问题说的是当时的内容'
   await vi.waitFor(() => expect(page.textContent).toContain(notice))
 
@@ -50,6 +65,28 @@ test('a report on problems across episodes says which of them were rewritten sin
   await vi.waitFor(() => expect(page.textContent).not.toContain(notice))
   store.updateChapter('p1-c2', { title: '第3集：证物间' })
   await vi.waitFor(() => expect(page.textContent).toContain('第3集烧了账本'))
+})
+
+test('a report counts accepted cards whose old words a corrected file has brought back', async () => {
+  const texts = { sourceText: '回家吧。天黑了。', replacementText: '回家吧。', prefixText: '钥匙\n', suffixText: '' }
+  const card = { ...texts, id: 'card', kind: 'replace', status: 'accepted' }
+  const { store, pinia } = await startStore(libraryOf(2), {
+    getLocalChapterReview: async ({ chapterId }) => {
+      const findings = chapterId === 'p1-c2' ? [card as ShortDramaReviewFinding] : []
+      return { success: true, result: startSession({ ...EPISODE, chapterId }, { findings }) }
+    },
+  })
+  const run = { projectId: 'p1', batchId: 'b', mode: 'standard', scope: 'full-book' } as const
+  const report = createChapterReviewBatchReport({ ...run, chapterIds: ['p1-c1', 'p1-c2'] }, [])
+  report.state = 'completed'
+  report.actionableFindingIdsByChapter = { 'p1-c1': [], 'p1-c2': ['card'] }
+  report.summary = { ...report.summary, actionableCount: 1, incompleteCheckCount: 0 }
+  const page = show(report, pinia)
+  store.updateChapter('p1-c2', { content: '<p>拍下钥匙</p><p>回家吧。</p>' })
+  await vi.waitFor(() => expect(page.textContent).toContain('没有待处理的修改卡了'))
+  store.updateChapter('p1-c2', { content: '<p>拍下钥匙</p><p>回家吧。天黑了。</p>' })
+  useChapterReview().view = 'report'
+  await vi.waitFor(() => expect(page.textContent).toContain('到各集里处理修改卡'))
 })
 
 test('a problem is told under the numbers and names that its episodes have now', () => {

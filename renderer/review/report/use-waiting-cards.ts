@@ -7,12 +7,13 @@ export function useWaitingCards(report: () => ShortDramaReviewBatchReport) {
   const review = useChapterReview()
   const byChapter = reactive(new Map<string, number>())
 
-  // Only the reviews that the report has got new cards for are read again.
+  // While the report is shown, only the reviews that it has got new cards for are read again.
   watch(
-    () => report().actionableFindingIdsByChapter,
-    async (now, before) => {
-      const changed = Object.keys(now).filter((id) => now[id]?.length !== before?.[id]?.length)
-      for (const [chapterId, cards] of await review.openCardsOf(changed)) byChapter.set(chapterId, cards.length)
+    [() => report().actionableFindingIdsByChapter, () => review.view === 'report'],
+    async ([now, isShown], [before, wasShown]) => {
+      const isNew = (id: string) => (isShown && !wasShown) || now[id]?.length !== before?.[id]?.length
+      for (const [chapterId, cards] of await review.openCardsOf(Object.keys(now).filter(isNew)))
+        byChapter.set(chapterId, cards.length)
     },
     { immediate: true },
   )

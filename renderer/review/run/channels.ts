@@ -63,7 +63,7 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
     const isOpen = ({ status, sourceText }: ShortDramaReviewFinding) =>
       status === 'pending' && episode.sourceText.includes(sourceText)
     const isKept = (card: ShortDramaReviewFinding) =>
-      isLastingRepair(card, run.configuration.mode) &&
+      isLastingRepair(card, !!groundwork.globalReview) &&
       (isOpen(card) || bundles.some(({ id }) => id === card.repairBundleId))
     return held?.findings.filter(isKept) ?? []
   }

@@ -3,10 +3,11 @@
 import { runSeries } from '@renderer/ai/series'
 import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import { isOfText } from '@shared/chapters/source-mark'
+import { isSourceBack } from '@shared/review/quotations'
 import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
 import { isLastingRepair } from '@shared/review/sessions'
 import type { ShortDramaReviewFinding } from '@shared/review/types'
-import type { ReviewMode } from '@shared/review/vocabulary'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueId } from '@shared/values'
 import type { ReviewParts } from '../loading'
 import { REVIEW_TASK } from '../state'
@@ -56,15 +57,20 @@ export function createRunControl(parts: ReviewParts) {
       chapterIds.map(async (chapterId) => {
         const review = await sessions.read({ projectId, chapterId }).catch(() => null)
         const cards = review && review.createdAt > since ? review.findings : []
-        return [chapterId, cards.filter(({ status }) => status === 'pending')]
+        const chapter = findEpisode(store, { projectId, chapterId })
+        const text = getPlainTextFromEditorContent(chapter && (await store.peekChapterBody(chapter, projectId)))
+        // A corrected file may have brought back what an accepted card had replaced.
+        const isOpen = (card: ShortDramaReviewFinding) =>
+          card.status === 'pending' || (card.status === 'accepted' && isSourceBack(text, card))
+        return [chapterId, cards.filter(isOpen)]
       }),
     )
   }
 
   /** Those that a run over these episodes would replace. Repairs across episodes stay. */
-  async function countOpenCards(chapterIds: readonly string[], mode: ReviewMode, since?: string): Promise<number> {
+  async function countOpenCards(chapterIds: readonly string[], readsRange: boolean, since?: string): Promise<number> {
     const cards = (await openCardsOf(chapterIds, since)).flatMap(([, open]) => open)
-    return cards.filter((card) => !isLastingRepair(card, mode)).length
+    return cards.filter((card) => !isLastingRepair(card, readsRange)).length
   }
 
   /**
@@ -74,7 +80,7 @@ export function createRunControl(parts: ReviewParts) {
   async function weighResume(): Promise<{ replacedCards: number; rewritten: string[] }> {
     const live = reports.resumable()
     if (!live) return { replacedCards: 0, rewritten: [] }
-    const { chapterIds, completedChapterIds, createdAt, mode } = live.report
+    const { chapterIds, completedChapterIds, createdAt, mode, scope } = live.report
     const open = chapterIds.filter((id) => !completedChapterIds.includes(id))
     const { projectId } = live.key
     const frozen = snapshotAmong(await listCheckpoints(live.key).catch(() => []))?.chapters ?? []
@@ -85,7 +91,7 @@ export function createRunControl(parts: ReviewParts) {
       .filter(({ chapterId, sourceContentHash }) => !isOfText(sourceContentHash, texts.get(chapterId) ?? ''))
       .filter(({ chapterId }) => open.includes(chapterId) && findEpisode(store, { projectId, chapterId }))
     return {
-      replacedCards: await countOpenCards(open, mode, createdAt),
+      replacedCards: await countOpenCards(open, mode === 'deep' && scope !== 'chapter', createdAt),
       rewritten: rewritten.map(({ title }) => title),
     }
   }
