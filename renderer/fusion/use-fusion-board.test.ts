@@ -65,6 +65,35 @@ test('an outline that comes back by undo or redo is applied only if it is the on
   expect(shown()).toEqual(['', 'candidate'])
 })
 
+test('an outline in whose place another one is in the project stays a candidate, however often its author undoes', async () => {
+  const { studio } = await openBoard()
+  const write = (summary: string, appliedAt: string, inProject?: string) =>
+    studio.updateState((board) =>
+      changeEpisode(board, 1, (slot) => {
+        const { title, wordTarget, conflict } = draft
+        const status = appliedAt ? 'confirmed' : 'candidate'
+        const written = inProject ? { title, wordTarget, conflict, summary: inProject } : undefined
+        return { ...slot, appliedAt, draft: { ...draft, summary, generatedAt: summary, status }, written }
+      }),
+    )
+  const undone = () => {
+    studio.undo()
+    return [studio.board?.episodes[0]?.appliedAt, studio.board?.episodes[0]?.draft?.status]
+  }
+  // A board of an earlier release doesn't say what it has written.
+  write('甲', 'then')
+  studio.updateState((board) => changeEpisode(board, 2, (slot) => ({ ...slot, draft })))
+  write('乙', '', '甲')
+  expect(undone()).toEqual(['then', 'confirmed'])
+  studio.redo()
+  write('乙', 'now', '乙')
+  expect([undone(), undone(), undone()]).toEqual([
+    ['now', 'candidate'],
+    ['', 'candidate'],
+    ['', 'candidate'],
+  ])
+})
+
 test('the steps belong to one project, and a late result goes to its own', async () => {
   const { store, studio, create, drop } = await openBoard()
   const projectId = store.selectedProjectId

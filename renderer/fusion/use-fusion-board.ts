@@ -3,6 +3,7 @@ import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { BoardChange } from '@shared/fusion/board'
+import { writtenBefore } from '@shared/fusion/formal-outline'
 import { takeFromProject } from '@shared/fusion/from-project'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { isSameValue } from '@shared/values'
@@ -33,10 +34,10 @@ const NO_STEPS: Steps = { past: [], future: [] }
 function withFormalLinks(episode: FusionEpisodeSlot, present: FusionEpisodeSlot): FusionEpisodeSlot {
   const { outlineItemId, chapterId, appliedAt, written } = present
   const linked = { ...episode, outlineItemId, chapterId, written }
-  if (episode.draft?.generatedAt === present.draft?.generatedAt) return { ...linked, appliedAt }
+  if (appliedAt && episode.draft?.generatedAt === present.draft?.generatedAt) return { ...linked, appliedAt }
   // Another outline comes back. It is the project's only if none has been applied since.
-  const isSame = appliedAt === episode.appliedAt || (written && isSameValue(written, episode.written))
-  if (!appliedAt || isSame) return linked
+  const isSame = appliedAt === episode.appliedAt || (written && isSameValue(written, writtenBefore(episode)))
+  if (isSame || !(appliedAt || written)) return linked
   return { ...linked, appliedAt: '', draft: episode.draft && { ...episode.draft, status: 'candidate' } }
 }
 

@@ -7,7 +7,7 @@ import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import { bookOf } from '@shared/chapters/book'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { readOutline } from '@shared/transfer/outline-units'
 import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import { expect, test } from 'vitest'
@@ -30,8 +30,7 @@ async function aBook(kind: ProjectKind, written: number, volumeOf: (at: number) 
     .map((unit, at) => aChapter({ ...unit, id: `c${at + 1}`, outlineItemId: `i${at + 1}`, content: TEXT }))
   const outlineVolumes = [...new Set(units.map(({ volumeId }) => volumeId))].map((id) => aVolume({ id }))
   const projects = [aProject({ projectKind: kind })]
-  const characters = [aCharacter({ name: '沈砚' })]
-  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes, characters }, { projects }))
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes }, { projects }))
   return store
 }
 const titles = (units: readonly { title: string }[]) => units.map(({ title }) => title)
@@ -136,21 +135,32 @@ test('what is cut out of a chapter and gets a name of its own tells the plot of 
   expect(last()).toBe('第6章：烬 i5')
 })
 
-test('a notice by a name of its own leaves the plot that it was offered, and its number, to the next chapter', async () => {
+test.each([
+  ['说两句心里话', '谢谢大家。'],
+  ['今日无更', '临时加班，赶不出来了。'],
+  ['晚点发', '各位，今天的章节要晚一点，十一点左右发出来。'],
+  ['关于沈砚', '有读者问，沈砚还会不会回来。'],
+])('the notice %s leaves the plot that it was offered, and its number, to the next chapter', async (title, text) => {
   const store = await aBook('novel', 2)
   const notice = store.createChapter('v1')
-  retitle(store, notice, '说两句心里话')
-  store.updateChapter(notice, { content: '<p>谢谢大家。</p>' })
+  retitle(store, notice, title)
+  store.updateChapter(notice, { content: `<p>${text}</p>` })
   store.createChapter('v1')
-  expect(told(store.chapters.slice(2))).toEqual(['说两句心里话 ', '第3章：验尸 i3'])
+  expect(told(store.chapters.slice(2))).toEqual([`${title} `, '第3章：验尸 i3'])
+})
+
+test.each([
+  ['夜雨', '雨下了一整夜，没有人来。'],
+  ['道歉', '“大家都在等你。”她说，“谢谢各位。”'],
+  ['新年', '“祝大家新年快乐！”台下没有人鼓掌。'],
+  ['一封信', '亲爱的读者：等你读到这里，我已经不在了。'],
+])('%s, which was just begun and names nobody yet, keeps its plot', async (title, text) => {
+  const store = await aBook('novel', 2)
   const night = store.createChapter('v1')
-  retitle(store, night, '夜雨')
-  // One that was just begun may name nobody yet.
-  for (const text of ['沈砚谢谢大家。', '雨下了一整夜，没有人来。']) {
-    store.updateChapter(night, { content: `<p>${text}</p>` })
-    store.createChapter('v1')
-    expect(told(store.chapters.slice(4, 6))).toEqual(['夜雨 i4', '第5章：出海 i5'])
-  }
+  retitle(store, night, title)
+  store.updateChapter(night, { content: `<p>${text}</p>` })
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(2))).toEqual([`${title} i3`, '第4章：对质 i4'])
 })
 
 test.each([
@@ -163,6 +173,40 @@ test.each([
   store.updateChapter(notice, { content: '<p>谢谢大家。</p>' })
   store.createChapter('v1')
   expect(told(store.chapters)).toEqual(all)
+})
+
+test.each(['第4章：遗嘱（下）', '夜雨'])(
+  'behind a text that was there before its plan, %s leaves the first plot to the next chapter',
+  async (title) => {
+    const store = await aBook('novel', 3)
+    for (const id of ['i1', 'i2', 'i3']) await store.deleteOutlineItem(id)
+    const own = store.createChapter('v1')
+    expect(told(store.chapters).at(-1)).toBe('第4章：对质 i4')
+    store.updateChapter(own, { title, outlineItemId: '', content: TEXT })
+    for (const _ of ['对质', '出海']) store.createChapter('v1')
+    expect(told(store.chapters).slice(4)).toEqual(['第5章：对质 i4', '第6章：出海 i5'])
+  },
+)
+
+test('a volume whose plan was typed over its first chapters goes on by numbers, behind what stands beside the story', async () => {
+  const store = await aBook('novel', 3, (at) => (at < 2 ? 'v1' : 'v2'))
+  store.updateChapter('c3', { title: '第3章：夜雨', outlineItemId: '' })
+  const own = store.createChapter('v2')
+  expect(told(store.chapters).at(-1)).toBe('第4章：对质 i4')
+  store.updateChapter(own, { title: '番外：旧钟', outlineItemId: '', content: TEXT })
+  store.createChapter('v2')
+  expect(told(store.chapters).slice(3)).toEqual(['番外：旧钟 ', '第4章：对质 i4'])
+})
+
+test('what is planned for a new volume leaves the chapters of the first one alone', async () => {
+  const text = ['第1章', '第2章：新章节'].map((title, at) => aChapter({ id: `c${at + 1}`, title, content: TEXT }))
+  const planned = anOutlineItem({ id: 'i3', title: '第3章：验尸', summary: '指甲里有船漆。' })
+  const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
+  const { store } = await startStore(aPayload({ chapters: text, outlineItems: [planned], outlineVolumes }))
+  const first = store.createOutlineItem({ volumeId: 'v2', title: '第1章：盐仓', summary: '盐仓空了。' })
+  expect(told(store.chapters)).toEqual(['第1章 ', '第2章：新章节 '])
+  store.createChapter('v2')
+  expect(store.chapters.at(-1)).toMatchObject({ summary: '盐仓空了。', outlineItemId: first })
 })
 
 test('two planned chapters that exchange their names exchange their plots', async () => {

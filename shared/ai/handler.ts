@@ -7,6 +7,8 @@ import type { AiTaskContext, KnowledgeContext, PromptPair, TaskPrompt } from './
 /** Built once per run, and handed to every operation of its handler. */
 export interface PromptInput<Kind extends AiTaskKind = AiTaskKind> {
   context: AiTaskContext<Kind>
+  /** In tokens, where the line of the run states it. */
+  contextWindow?: number
   skills: PickedSkill[]
   knowledgeContext?: KnowledgeContext
   /** Opens the system text and the user text, each followed by a blank line. */

@@ -1,7 +1,7 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
+import { hasLowerNumber, insertIntoStory, nextUnitNumber, numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { isGivenBack } from '@shared/text/title-marks'
@@ -25,7 +25,7 @@ const ofVolume =
 /**
  * The item that the volume's next chapter tells: that of the last chapter while it has another one to tell, else the first one
  * behind it that nobody tells or has ticked off, as where two chapters were joined. Where nothing is told yet, an item with a
- * number waits for the chapter of that.
+ * number waits for the chapter of that. A plan that goes on from a written text only waits until that has come so far.
  */
 export function findNextItem(volumeId: string, book: Book): OutlineItem | undefined {
   const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
@@ -35,7 +35,11 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   const told = itemOf(own.findLast(itemOf))
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
-  const isWaiting = !told && own.length > 0 && unitNumberOf(items[0]?.title ?? '')
+  // As it was numbered: behind another volume, the present numbers count on with the text.
+  const planned = chaptersOfBook(book.outlineItems).find(ofVolume(volumeId))
+  const [start = 1, next = 0] = [own[0], planned].map((unit) => unit && numberOf(unit))
+  const goesOn = start < next && next <= nextUnitNumber([], volumeId, own, 'novel')
+  const isWaiting = !told && own.length > 0 && next > 0 && !goesOn
   const behind = isWaiting ? [] : items.slice(told ? items.indexOf(told) + 1 : 0)
   return behind.find(({ id, status }) => status !== 'done' && tellersOf(id).length === 0)
 }
@@ -59,8 +63,10 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   const known = new Set(told)
   const before = items.slice(0, place + 1).findLast((item) => known.has(item))
   const later = new Set<OutlineItem | undefined>(items.slice(place + 1))
-  if (!before && !told.some((item) => later.has(item))) return insertIntoStory(chapters, chapter)
-  let at = before ? told.lastIndexOf(before) + 1 : chapters.findIndex(ofVolume(chapter.volumeId))
+  const start = chapters.findIndex(ofVolume(chapter.volumeId))
+  const isOpening = !before && !numberOf(chapter) && !told.some((item) => later.has(item))
+  if (start < 0 || isOpening) return insertIntoStory(chapters, chapter)
+  let at = before ? told.lastIndexOf(before) + 1 : start
   // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
   const isEarlier = (other?: ChapterRecord) =>
     other?.volumeId === chapter.volumeId && !later.has(told[at]) && !isEpilogue(other.title)

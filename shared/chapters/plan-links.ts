@@ -113,7 +113,8 @@ export function linkNewcomers<Held extends Plan>(
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
-  const crosses = lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
+  // What is typed or planned here lies in the volume that its author has chosen.
+  const crosses = !isTyped && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {

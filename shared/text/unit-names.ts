@@ -28,14 +28,21 @@ const END =
 /** Whether an episode's title or plot says that the drama ends with it, not 《终章》, 原著大结局, 下集大结局 or 大结局（上）. */
 export const saysEnd = (text: string): boolean => END.test(text)
 
-const TO_READERS =
-  /上架|感言|请假|[停断]更|更新|[月荐求]票|求(?:收藏|追读|支持)|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)|(?:^|[卷部书書])后[记記]$/
+/** Pattern source. Only whoever publishes chapter by chapter speaks of these. */
+const OF_SERIAL =
+  '[停断加补欠双休]更(?![多大高强新换替是为])|[日天周晚][无不一两]更|[月荐求]票|订阅|追读|书友(?!会)|码字|存稿|卡文'
 
-/** In characters. Of the pieces of a story that are longer, one in seven names none of its three main characters. */
+const TO_READERS = new RegExp(
+  `${OF_SERIAL}|上架|感言|请(?:个|.天)?假|更新|晚[点些][发更]$|求(?:收藏|支持)|感谢盟主|新书(?!记)|推荐一本|作品相关|(?:完[本结]|卷末?)(?:[总小]结|通知)|^【?(?:重要)?(?:公告|通知|单章)(?:[】：]|$)|(?:^|[卷部书書])后[记記]$`,
+)
+
+/** In characters, of a notice by any other title. */
 const LONGEST_NOTICE = 500
 
-/** In a text; a story that has just begun may name nobody yet. */
-const SPEAKS_TO_READERS = new RegExp(`${TO_READERS.source}|大家|各位|读者|书友|[感谢]谢|作者|本书|收藏|书架`)
+/** In a text. Of 34,000 short pieces of novels, two do; hundreds say 大家 or 请假, and a letter may begin 亲爱的读者. */
+const SPEAKS_TO_READERS = new RegExp(
+  `${OF_SERIAL}|[写码]不动|(?:(?<![的第])一|[这那本两下几])章(?![程鱼])|章节|[天晚]的?更新|(?:[少多位]|(?<!没)有)读者|读者朋友|(?:(?:大家|各位).{0,3}支持|(?:^|[。！，\\s])(?:请假[一两三]天|祝大家|[感谢]谢大家))[^”」"]*$`,
+)
 
 const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
 
@@ -45,7 +52,7 @@ export const isEpilogue = (title: string): boolean => isClosingUnit(title) && !S
 /**
  * What stands beside the story among numbered chapters: 求月票 is a notice to the readers, and 【番外】 or IF线 tells something
  * else. Where most have no number, 请假三天 is a chapter, and so is 第90章 番外. Whoever has the text knows a notice by that, too:
- * it is short, speaks to them, and tells of nobody whom the book knows.
+ * it is short, and speaks of the book's chapters or to its readers.
  */
 export function createAsideTests(titles: readonly string[]) {
   const unnumbered = titles.filter((title) => !readUnitTitle(title))
@@ -54,9 +61,8 @@ export function createAsideTests(titles: readonly string[]) {
   const standsOut = (title: string) => isNumbered && !readUnitTitle(title)
   const isSideStory = (title: string) => standsOut(title) && SIDE_STORY.test(title)
   const isAddress = (text: string) => text.length < LONGEST_NOTICE && SPEAKS_TO_READERS.test(text)
-  const isNotice = (title: string, text = '', tellsStory = () => true) =>
-    standsOut(title) &&
-    (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isAddress(text) && !tellsStory()))
+  const isNotice = (title: string, text = '') =>
+    standsOut(title) && (TO_READERS.test(title) || (!isNamedUnit(title) && !isSideStory(title) && isAddress(text)))
   return { isNotice, isSideStory }
 }
 

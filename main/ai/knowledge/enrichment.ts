@@ -17,7 +17,7 @@ import { formatStateForPlans, formatStoryStateForPrompt, rewritingNote } from '@
 import type { ForeshadowingState, StoryStateContext } from '@shared/story-state/types'
 import { asRecord, finiteNumber, isOneOf, recordList, scalarTextList, trimmedList, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
-import { passagesAbout } from './passages'
+import { notedQuotes, passagesAbout } from './passages'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
 
 const HYBRID_RETRIEVAL_TASKS = [
@@ -88,6 +88,8 @@ export function createContextEnrichment(
     const isHybrid = isOneOf(task, HYBRID_RETRIEVAL_TASKS)
     try {
       const db = await openDatabase()
+      for (const quotes of ['characterSourceEvidence', 'evidence'] as const)
+        if (context[quotes]) context[quotes] = notedQuotes(db, projectId, recordList(context[quotes]))
       const isToldState = isAudit || (usesStoryState(request) && (isHybrid || placeOf(context) !== undefined))
       const earlier = recordList(context.earlierChapterSummaries)
       const known = isToldState || earlier.length > 0 ? readState(db, projectId, context, asked?.plan) : undefined

@@ -2,7 +2,8 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { conflictCopyTitle } from '@shared/text/title-marks'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { createContextEnrichment } from './enrichment'
 import { passagesAbout } from './passages'
 
 const TEXTS: [title: string, ...paragraphs: string[]][] = [
@@ -13,7 +14,7 @@ const TEXTS: [title: string, ...paragraphs: string[]][] = [
   ['夜审', '沈砚少了一条腿。'],
 ]
 
-async function start() {
+async function openBook() {
   const chapters = TEXTS.map(([title, ...paragraphs], at) =>
     aChapter({ id: `c${at}`, title, content: paragraphs.map((text) => `<p>${text}</p>`).join('') }),
   )
@@ -24,11 +25,13 @@ async function start() {
   ]
   const { store } = await openSeededWorkspace(aPayload({ chapters, characters }))
   const db = await store.ensureWorkspaceDb()
-  return (asked: PassagesAsked, quoted?: string) => passagesAbout(db, 'p1', asked, undefined, undefined, [], quoted)
+  const read = (asked: PassagesAsked, quoted?: string) =>
+    passagesAbout(db, 'p1', asked, undefined, undefined, [], quoted)
+  return { db, read }
 }
 
 test('passages tell of somebody by all his names, up to a place, and not what was deleted', async () => {
-  const read = await start()
+  const { read } = await openBook()
   const first = '【秤匠】沈砚抬起头。\n他瞎了左眼，少两根手指。\n七把秤递过去。'
   const second = `${first}\n【渡口】老秤头换上官服，胸口有伤。\n远处，长歌没有回头。`
   expect(read({ names: ['沈砚'] })).toBe(`${second}\n【夜审】沈砚少了一条腿。`)
@@ -60,4 +63,18 @@ test('what the author tells his readers is no part of the story, though an epilo
   expect(passagesAbout(db, 'p1', { names: ['沈砚'] })).toBe(
     '【第1章：空船】沈砚空船。\n【第2章：夜审】沈砚夜审。\n【后记】沈砚后记。',
   )
+})
+
+test.each([
+  ['他瞎了左眼 少两根', ''],
+  ['沈砚抬起头……少两根手指……', ''],
+  ['他二十四岁，少两根手指。', '（本作正文没有这句，与其他资料不符处不作数）'],
+])('of a card that quotes %j, a request for its look is told %j beside it', async (snippet, note) => {
+  const { db } = await openBook()
+  const quotes = [{ chapterTitle: '秤匠', snippet }]
+  const context = { projectId: 'p1', characterSourceEvidence: quotes, evidence: quotes }
+  const request = { task: 'character-appearance', context } as never
+  await createContextEnrichment(async () => db, vi.fn())(request, {} as never)
+  const told = [{ chapterTitle: '秤匠', snippet: `${snippet}${note}` }]
+  expect(context).toMatchObject({ characterSourceEvidence: told, evidence: told })
 })

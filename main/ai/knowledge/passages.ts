@@ -8,12 +8,13 @@ import { chapterWithin, highestFirst, roomIn } from '@shared/ai/context-budget'
 import { createTelling, TELLS, type Telling } from '@shared/ai/nearness'
 import { lines } from '@shared/ai/prompt-layout'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
+import { wordsToCompare } from '@shared/chapters/source-mark'
 import { createPeopleReader, namesOfPeopleIn } from '@shared/episodes/people-in'
 import { recordsTelling } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { createAsideTests, isNamedUnit } from '@shared/text/unit-names'
-import { asRecord, clamp, finiteNumber, trimmedList, uniqueTrimmedList } from '@shared/values'
+import { asRecord, clamp, finiteNumber, trimmedList, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
 
 /** In characters of a 128k window, some 2000 tokens. */
 const ROOM = 1800
@@ -245,4 +246,14 @@ export function passagesAbout(
   const found = [...ofPlan, ...uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)]
   const passages = tellPassages(found, roomOf(contextWindow, ROOM), lines(quoted, ownText))
   return lines(...records, ...passages, ownText && `【${own?.title}】${ownText}`)
+}
+
+/** A card's quotations. Where the book doesn't have one, or no longer, the card outdoes it. Some join sentences with ……. */
+export function notedQuotes(db: SqliteDatabase, projectId: string, quotes: readonly UnknownRecord[]) {
+  const wordsOf = (text: unknown) => wordsToCompare(getPlainTextFromEditorContent(text))
+  const chapters = statement(db, CHAPTERS).all({ projectId, until: '' })
+  const book = chapters.map(({ content }) => wordsOf(content)).join('\n')
+  const isInBook = (text: string) => text.split(/[。！？!?….\n]+/).every((sentence) => book.includes(wordsOf(sentence)))
+  const noted = (text: string) => (isInBook(text) ? text : `${text}（本作正文没有这句，与其他资料不符处不作数）`)
+  return quotes.map((quote) => ({ ...quote, snippet: noted(cellText(quote.snippet)) }))
 }

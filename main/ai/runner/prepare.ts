@@ -52,6 +52,7 @@ export async function prepareTask(
   const input = skills.buildPromptInput(request, mounted.skills, knowledgeOnLine(run.knowledge, contextWindow), handler)
   const prompt = handler.buildPrompt({
     ...input,
+    contextWindow,
     context: contextOnLine(toldContext(input.context), contextWindow),
   })
   // Many an order has no room for what was found for it.

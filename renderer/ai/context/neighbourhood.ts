@@ -162,7 +162,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, summary: bookOf(book).plotOf(chapter) },
     chapterVolume: volume && toldVolume(volume, book),
     ...{ currentOutlineItem: item, outlineItems },
-    outlineChapterSplit: split && { ...split, previousParts: previousParts.map(preview) },
+    outlineChapterSplit: split && { ...split, previousParts: previousParts.filter(textOf).map(preview) },
     relatedChapters: told.map(preview),
     earlierChapterSummaries: summaries.map((each) => ({ ...each, id: briefs.get(each) })),
     novelOpenerSummary: opener ? { ...summarize(opener), id: opener.id } : null,

@@ -30,7 +30,7 @@ export function placeInBook(held: Pick<ProjectWorkspace, 'chapters' | 'outlineIt
 }
 
 /** How long the author has said that the work is to be, and what he has put into earlier groups; 0 where he has not. */
-function lengthOf({ projectKind }: ProjectRecord, workspace: ProjectWorkspace): number {
+export function lengthOf({ projectKind }: ProjectRecord, workspace: ProjectWorkspace): number {
   const { chapters, fusionWorkspace, outlineItems, outlineVolumes } = workspace
   if (projectKind === 'novel') return fusionWorkspace?.targetEpisodeCount ?? 0
   const targets = outlineVolumes.map(({ wordTarget }) => normalizeVolumeWordTarget(wordTarget, projectKind))

@@ -150,6 +150,18 @@ it.each(['初稿', '章节信息'])('takes a new chapter to an earlier plot that
   expect(store.chapters.map((chapter) => chapter.outlineItemId)).toEqual(['出海', '葬礼', '遗嘱', '葬礼'])
 })
 
+it('takes a blank chapter to its plot in another volume', async () => {
+  const names = ['夜渡', '旧账', '关灯', '归航']
+  const items = names.map((name, at) => anOutlineItem({ id: name, title: name, volumeId: at ? 'v2' : 'v1' }))
+  const chapters = items.filter(({ id }) => id !== '关灯').map((item) => aChapter({ ...item, outlineItemId: item.id }))
+  const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes, outlineItems: items }))
+  const form = { ...readChapterInfo(store, store.chapters[0]!), volumeId: 'v2' }
+  bindOutlineItem(store, store.chapters[0]!, form, '关灯')
+  saveChapterInfo(store, '夜渡', form)
+  expect(store.chapters.map(({ title }) => title)).toEqual(['旧账', '关灯', '归航'])
+})
+
 it('counts a blank chapter that tells one of ten planned together', async () => {
   const range = anOutlineItem({ id: 'o9', title: '第11-20章：潮落' })
   const chapters = [aChapter({ title: '第12章：开篇', outlineItemId: 'o1' })]

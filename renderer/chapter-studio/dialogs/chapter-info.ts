@@ -100,6 +100,8 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
   // The field may show the item's summary, which is no reason to put it over the chapter's.
   const isNewSummary = summaryTyped && summary !== readChapterInfo(store, held).summary
+  // Only within its volume does a blank chapter go along to another plot.
+  if (held.volumeId !== form.volumeId) store.updateChapter(chapterId, { volumeId: form.volumeId, title: form.title })
   if (isBoundAnew) store.retie(chapterId, outlineItemId)
   store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
   void store.followTitle(chapterId, held.title)

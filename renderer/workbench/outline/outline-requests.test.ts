@@ -68,12 +68,12 @@ it('tells new plots how the last chapter before them ends, whatever was planned'
   expect(context.outlineTitles).toEqual(['第1章', '第2章'])
 })
 
-it('takes what the author says to his readers for no chapter, by its text or because he says that it tells no plot', async () => {
+it('takes what the author says to his readers for no chapter, also where he speaks of the story’s people', async () => {
   const texts = {
     第1章: '灯灭了。',
     第2章: '船开了。',
     第3章: '她死了。',
-    说两句心里话: '谢谢。',
+    说两句心里话: '谢谢大家。',
     关于结局: '不少读者问起，林晚非死不可。',
   }
   const chapters = Object.entries(texts).map(([title, text], at) =>

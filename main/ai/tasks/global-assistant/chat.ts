@@ -101,7 +101,7 @@ export const globalAssistantHandler: AiTaskHandler<'global-assistant'> = {
           modeLines(context.assistantMode),
         ),
         materialBlocks(input),
-        formatWaitingProposal(context.waitingProposal),
+        formatWaitingProposal(context.waitingProposal, input.contextWindow),
         block('最近对话', formatTalk(context.recentMessages)),
         block('当前项目启用 skills', skills.length > 0 ? SKILLS_NOTE : ''),
         block('用户请求', textOf(context.userPrompt)),

@@ -1,3 +1,4 @@
+import { textRoomIn } from '@shared/ai/context-budget'
 import { lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
 import { CUT_MARK } from '@shared/assistant/cut-mark'
 import { cutText, recordList, type UnknownRecord } from '@shared/values'
@@ -36,17 +37,18 @@ export function formatTalk(messages: unknown): string {
   return formatRecentMessages(newestFirst.reverse())
 }
 
+/** On a small line it takes no more than half of what the fixed parts leave. */
 const WAITING_LENGTH = 24_000
 const WAITING_HINT = '这些还不在项目里，工具读不到。要改其中一条，就像修改已有条目那样提出，只传要改的字段。'
 /** What of a proposal its author doesn't read. */
 const INNER_FIELDS = new Set(['requestId', 'known', 'isPasted'])
 
 /** Without it, a model that is asked to correct an item would make it up anew. */
-export function formatWaitingProposal(proposal: unknown): string {
+export function formatWaitingProposal(proposal: unknown, contextWindow?: number): string {
   const told = JSON.stringify(proposal, (name, value) =>
     INNER_FIELDS.has(name) || value === '' || (Array.isArray(value) && value.length === 0) ? undefined : value,
   )
-  const text = told && lines(WAITING_HINT, cutText(told, WAITING_LENGTH, CUT_MARK))
+  const text = told && lines(WAITING_HINT, cutText(told, textRoomIn(contextWindow, 2 * WAITING_LENGTH) / 2, CUT_MARK))
   return optionalBlock('已经提出、还在等作者确认的提案', text)
 }
 

@@ -1,3 +1,4 @@
+import { aTaskRequest, startTestAi } from '@main/ai/testing'
 import { expect, test } from 'vitest'
 import { globalAssistantProposalHandler as handler } from './proposal'
 
@@ -86,4 +87,17 @@ test('a long text that is taken in by parts is there whole for the next part', (
     context: { recentMessages: [pasted, ...part, part[0]!], userPrompt: '继续' },
   })
   expect(user).toContain('最后一盏。')
+})
+
+test('what waits to be accepted leaves a small line room for the answer', async () => {
+  const waitingProposal = { outlineCreates: [{ title: '归航', summary: '雨'.repeat(30_000) }] }
+  async function told(contextWindow: number) {
+    const ai = startTestAi([handler], ['{"notes":["好"]}'])
+    const settings = { model: 'm', writingRuntime: { protocol: 'responses', contextWindow } } as never
+    await ai.startStream(aTaskRequest(handler.name, { context: { waitingProposal }, settings }))
+    await ai.streamEnd()
+    return ai.requests[0]?.user.match(/雨/g)?.length
+  }
+  expect(await told(32_000)).toBeLessThan(8000)
+  expect(await told(64_000)).toBeGreaterThan(20_000)
 })

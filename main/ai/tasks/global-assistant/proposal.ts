@@ -199,7 +199,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
           modeLines(context.assistantMode),
         ),
         existingRecords(input),
-        formatWaitingProposal(context.waitingProposal),
+        formatWaitingProposal(context.waitingProposal, input.contextWindow),
         optionalBlock('此前的对话（用户选定其中的内容时，从这里照抄；其余不收录）', formatTalk(context.recentMessages)),
         block('用户请求', textOf(context.userPrompt)),
         block('助理回复', textOf(context.assistantReply)),
