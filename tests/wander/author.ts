@@ -255,6 +255,10 @@ export class Author {
     this.#otherPage = former
   }
 
+  get hasOtherWindow(): boolean {
+    return !!this.#otherPage
+  }
+
   close(): void {
     this.page.close()
     this.#otherPage?.close()

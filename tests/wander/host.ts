@@ -4,12 +4,12 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startArchives } from '@main/archives/start'
-import { startChapterAssistant } from '@main/assistant/chapter/start'
 import { createMemoryChannels, type SentEvent } from '@main/channels/memory-channels'
 import { createProjectFiles } from '@main/projects/service'
 import { startReviewStore } from '@main/review/start'
 import { withdrawReplacedText } from '@main/story-state/follow-chapters'
 import { createWorkspaceStore } from '@main/workspace/store'
+import { useChapterAi } from '@renderer/assistant/chapter/use-chapter-ai'
 import { useStoreEditor } from '@renderer/chapter-studio/pane/use-store-editor'
 import { useAppStore } from '@renderer/store'
 import { installReviewWorker } from '@renderer/testing/review-worker'
@@ -17,6 +17,7 @@ import { HOST_EVENTS, REQUEST_CHANNELS, type RequestMember } from '@shared/chann
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { effectScope, ref } from 'vue'
 import { startStage } from './filming/stage'
+import { startModel } from './model'
 
 export type Host = ReturnType<typeof startHost>
 export type Page = Awaited<ReturnType<Host['openPage']>>
@@ -63,7 +64,6 @@ export function startHost() {
     cleanDeletedProjectBackups: async () => ({ warnings: [] }),
   })
   startReviewStore(channels, workspace.ensureWorkspaceDb)
-  startChapterAssistant({ channels, workspace, assertTeamTextWritable: async () => {} })
   channels.handle('recoverWorkspaceImageTasks', async () => ({
     success: true,
     scanned: 0,
@@ -113,6 +113,8 @@ export function startHost() {
         editor.chapterEditor.editor.view.setProps({ handleScrollToSelection: () => true })
         return { store, editor }
       }),
+      /** Its store, whichever window another one has called meanwhile. */
+      assistant: () => useChapterAi(pinia),
       /** Whatever is done in this window goes out from it. */
       inside<T>(work: () => T): T {
         setActivePinia(pinia)
@@ -128,12 +130,14 @@ export function startHost() {
     return page
   }
 
-  const stage = startStage(channels, workspace)
+  const model = startModel(channels, workspace)
+  const stage = startStage(channels, workspace, model.converse)
 
   return {
     channels,
     workspace,
     stage,
+    model,
     archive,
     userDataDir,
     openPage,

@@ -1,7 +1,6 @@
 // What is made from a chapter's text and has to say later that the text is another one by now.
 import { applyStateDelta } from '@main/story-state/apply-delta'
 import { findPlace } from '@main/story-state/follow-chapters'
-import { createProposals } from '@renderer/assistant/chapter/proposals'
 import { createCardActions } from '@renderer/review/cards/actions'
 import { createReports } from '@renderer/review/reports'
 import { createSessions } from '@renderer/review/sessions'
@@ -12,7 +11,6 @@ import { compileRewording } from '@shared/review/quotations'
 import { startSession } from '@shared/review/sessions'
 import type { ShortDramaReviewFinding } from '@shared/review/types'
 import { readStateDelta } from '@shared/story-state/delta'
-import { effectScope } from 'vue'
 import type { Random } from '../torture/random'
 import { type Author, Fault, type Step, type Steps } from './author'
 import { isScene, sentencesIn } from './marks'
@@ -26,39 +24,6 @@ const make = (kind: keyof Author['made'], run: (author: Author, id: string) => P
     author.made[kind].set(id, author.textOf(id).join('\n'))
   },
 })
-
-/** The assistant proposes another sentence. Before it is accepted, the author may write on. */
-async function acceptEdit(author: Author, random: Random): Promise<unknown> {
-  if (!author.written.length) return false
-  const { id: chapterId } = random.pick(author.written)
-  const given = author.textOf(chapterId)
-  const at = random.between(0, given.length - 1)
-  const [old, wording] = [given[at]!, author.sentence(random)]
-  if (isScene(old)) return false
-  await author.save()
-  const oldContent = (await author.store.peekChapterBody(author.chapter(chapterId), author.projectId)) ?? ''
-  // The same sentence may stand there twice.
-  let later = given.slice(0, at).filter((line) => line === old).length
-  const newContent = oldContent.replaceAll(old, () => (later-- === 0 ? wording : old))
-  const edit = {
-    proposalId: 'edit',
-    chapterId,
-    documentId: '',
-    editType: 'replace',
-    preview: '',
-    oldContent,
-    newContent,
-  }
-  const scope = effectScope(true)
-  const proposals = scope.run(() => createProposals(author.store))!
-  proposals.receiveProposal(edit, author.projectId, 'reply')
-  const typed = random.chance(0.5) ? [author.sentence(random)] : []
-  if (typed.length) await author.write(chapterId, [...given, ...typed])
-  author.keep(chapterId)
-  const accepted = await proposals.acceptEditProposal('edit').finally(() => scope.stop())
-  if (accepted !== 1) throw new Fault('assistant', `the edit of ${author.chapter(chapterId).title} isn't accepted`)
-  author.means(chapterId, [...given.with(at, wording), ...typed])
-}
 
 /** An episode is reviewed. Before its author accepts the cards, he may write on. */
 async function acceptCards(author: Author, random: Random): Promise<unknown> {
@@ -109,7 +74,6 @@ async function acceptCards(author: Author, random: Random): Promise<unknown> {
 
 export const MADE_STEPS: Steps = {
   acceptCards: { weight: 2, run: acceptCards },
-  acceptEdit: { weight: 2, run: acceptEdit },
   storyboard: make('storyboards', async (author, chapterId) => {
     const held = author.store.chapterParallelDocuments.find((document) => document.chapterId === chapterId)
     author.store.upsertChapterParallelDocument(author.projectId, {

@@ -4,6 +4,7 @@ import { findPlace, findUntoldChapters } from '@main/story-state/follow-chapters
 import { buildStoryStateContext } from '@main/story-state/read'
 import { createDraftForm, toDraftConfig } from '@renderer/chapter-studio/first-draft/config'
 import { gatherDraftMaterial } from '@renderer/chapter-studio/first-draft/material'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
@@ -118,11 +119,12 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
 
   const at = chapters.findIndex((each) => each.id === id)
   const items = new Map(store.outlineItems.map((item) => [item.id, item]))
-  const isPlanned = (id: string) => plotsIn(items.get(id)?.summary ?? '').length > 0
+  const { presentPlan, tellersOf, ownItemOf } = bookOf(store)
+  const isBlank = ({ id }: ChapterRecord) => author.textOf(id).length === 0
   const plots = new Set([
     ...store.outlineItems.flatMap(({ summary, conflict }) => plotsIn(summary + conflict)),
-    // What a deleted plan has left to its chapter is the chapter's own.
-    ...chapters.flatMap(({ outlineItemId, summary }) => (isPlanned(outlineItemId) ? [] : plotsIn(summary))),
+    // What a deleted plan has left to a written chapter is the chapter's own.
+    ...chapters.flatMap((each) => (isBlank(each) || ownItemOf(each) ? [] : plotsIn(each.summary))),
     ...chapters.flatMap((each) => told.summaries.get(each.id) ?? []),
     ...chapters.slice(0, at).flatMap((each) => told.states.get(each.id) ?? []),
   ])
@@ -131,13 +133,33 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
 
   const item = items.get(chapter.outlineItemId)
   // It has the chapter's number, and mostly its name.
-  const [toldName = '', ...names] = [context.currentOutlineItem, item, chapter].map((one) =>
+  const tellers = tellersOf(chapter.outlineItemId)
+  const [toldName = '', ...names] = [context.currentOutlineItem, item, chapter, ...tellers].map((one) =>
     cleanEpisodeTitleBody(one?.title),
   )
   if (!names.includes(toldName))
     throw new Fault('told-other-plan', `${title} is told ${context.currentOutlineItem?.title}, not ${item?.title}`)
   const plot = item && plotsIn(item.summary)[0]
   if (plot && !request.includes(plot)) throw new Fault('told-no-plot', `${title} isn't told ${plot}`)
+  // Of one that several tell, each may have a part of its own.
+  const isShared = tellers.length > 1
+  const own = plotsIn(JSON.stringify([context.chapterSummary, context.currentOutlineItem]))
+  const other = own.find((mark) => !item?.summary.includes(mark))
+  if (plot && !isShared && isBlank(chapter) && other)
+    throw new Fault('told-other-plot', `${title} is told ${other}, not ${plot}`)
+  const written = new Set(chapters.filter((each) => !isBlank(each)).map((each) => each.title))
+  const part = context.outlineChapterSplit?.previousParts.find((each) => !written.has(each.title))
+  if (part) throw new Fault('told-blank-part', `${title} is to go on from ${part.title}, which is blank`)
+
+  // What the plan lists before the current plot has happened, and what stands behind it is still to come.
+  const current = context.outlineItems.findIndex(({ isCurrent }) => isCurrent)
+  const astray = context.outlineItems.find(({ title: name }, place) => {
+    const called = presentPlan().filter((each) => each.title === name)
+    const places = called.flatMap((each) => tellersOf(each.id)).map((each) => chapters.indexOf(each))
+    return place !== current && places.length > 0 && places.every((one) => (place < current ? one > at : one < at))
+  })
+  if (astray && current >= 0 && !isShared)
+    throw new Fault('told-order', `${title} is told ${astray.title} in the wrong place`)
 
   const planOf = ({ outlineItemId }: ChapterRecord) => items.get(outlineItemId)?.summary
   const previous = chapters

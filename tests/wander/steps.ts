@@ -7,6 +7,8 @@ import { FILE_STEPS } from './file-steps'
 import { KEEPING_STEPS } from './keeping-steps'
 import { MADE_STEPS } from './made-steps'
 import { isScene, numberOf } from './marks'
+import { REPLAN_STEPS } from './replan-steps'
+import { TALK_STEPS } from './talk-steps'
 
 const without = (list: readonly string[], at: number) => list.toSpliced(at, 1)
 
@@ -154,7 +156,8 @@ export const CHAPTER_STEPS: Steps = {
       const id = author.store.createChapter(volumeId)
       await author.save()
       const { title, outlineItemId } = author.chapter(id)
-      if (!outlineItemId && numbers.length && numberOf(title) && numberOf(title) !== Math.max(...numbers) + 1)
+      const areNumbered = numbers.length > 0 && author.chapters.every((chapter) => numberOf(chapter.title))
+      if (!outlineItemId && areNumbered && numberOf(title) !== Math.max(...numbers) + 1)
         throw new Fault('new-number', `${title} after ${numbers}`)
       if (!outlineItemId && random.chance(0.5))
         await author.retitle(id, author.titled(numberOf(title) || author.chapters.length))
@@ -284,9 +287,12 @@ export const PLAN_STEPS: Steps = {
       await author.save()
       if (author.textOf(id).length) throw new Fault('writeItem', `took ${author.chapter(id).title} for ${item.title}`)
       if (author.chapter(id).outlineItemId !== item.id) throw new Fault('writeItem', `${item.title} isn't told`)
-      await author.write(id, author.sentences(random, 2, 6))
+      if (random.chance(0.7)) await author.write(id, author.sentences(random, 2, 6))
     },
   },
 }
 
-export const STEPS: Steps = { ...CHAPTER_STEPS, ...PLAN_STEPS, ...FILE_STEPS, ...KEEPING_STEPS, ...MADE_STEPS }
+export const STEPS: Steps = {
+  ...{ ...CHAPTER_STEPS, ...PLAN_STEPS, ...REPLAN_STEPS, ...FILE_STEPS },
+  ...{ ...KEEPING_STEPS, ...MADE_STEPS, ...TALK_STEPS },
+}

@@ -22,11 +22,12 @@ import { MADE_STEPS } from './made-steps'
 import { plotsIn, sentencesIn } from './marks'
 import { checkAll } from './oracles'
 import { CHAPTER_STEPS, PLAN_STEPS } from './steps'
+import { TALK_STEPS } from './talk-steps'
 
 const MOST_LOOKS = 100
-const { storyboard, state, acceptCards, acceptEdit } = MADE_STEPS
+const { storyboard, state, acceptCards } = MADE_STEPS
 /** What the other one does. What else is made of a chapter goes to the team with it. */
-const OTHERS_STEPS = { ...CHAPTER_STEPS, ...PLAN_STEPS, storyboard, state, acceptCards, acceptEdit } as Steps
+const OTHERS_STEPS = { ...CHAPTER_STEPS, ...PLAN_STEPS, ...TALK_STEPS, storyboard, state, acceptCards } as Steps
 
 /** The other one's host, and the folder of the cloud between the two. */
 export async function startTeam(host: Host) {

@@ -141,6 +141,8 @@ test('wander', async () => {
         { length: random.between(10, 50) },
         () => `${random.pick(deck)}:${random.between(1, 1e6)}`,
       )
+      // Half of the books begin with a plan.
+      if (random.chance(0.5)) plan.unshift(`openPlanned:${random.between(1, 1e6)}`)
       const fault = await play(host, plan)
       if (!fault) continue
       const times = known.get(fault.kind) ?? 0

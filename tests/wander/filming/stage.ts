@@ -11,6 +11,7 @@ import type { ImageOwner } from '@shared/images/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { BoardStore } from '../../../canvas/backend/library/boards'
 import { keepLibraryOpen } from '../../../canvas/backend/library/database'
+import type { Model } from '../model'
 import { writeStoryboard } from './script-model'
 
 const PIXEL = Buffer.from(
@@ -22,7 +23,7 @@ const FOLDERS = { character: 'characters', scene_location: 'scenes' }
 
 export type Stage = ReturnType<typeof startStage>
 
-export function startStage(channels: MemoryChannels, workspace: WorkspaceStore) {
+export function startStage(channels: MemoryChannels, workspace: WorkspaceStore, converse: Model['converse']) {
   /** What the model was paid for, as 第1集/repair 2. */
   const orders: string[] = []
   let pictures = 0
@@ -38,7 +39,9 @@ export function startStage(channels: MemoryChannels, workspace: WorkspaceStore) 
     return { success: true as const, result: { streamId } }
   }
   for (const member of ['startAiAgentStream', 'startAiStream'] as const)
-    channels.handle(member, async (request, { windowId }) => answer(request, windowId))
+    channels.handle(member, async (request, { windowId }) =>
+      request.task === 'chapter-assistant' ? converse(request, windowId) : answer(request, windowId),
+    )
   channels.handle('stopAiStream', async () => ({ success: true, result: { settled: true } }))
 
   const library = keepLibraryOpen(join(workspace.dataDirectory, 'boards', 'workflows.db'), () => {})
