@@ -5,6 +5,8 @@ import { errorMessage } from '@shared/values'
 import { test, vi } from 'vitest'
 import { createRandom } from '../torture/random'
 import { Author, Fault, type Steps } from './author'
+import { Planner } from './board/planner'
+import { PLANNER_STEPS } from './board/steps'
 import { Filmer } from './filming/filmer'
 import { checkBoards } from './filming/oracles'
 import { FILMING_STEPS } from './filming/steps'
@@ -23,7 +25,10 @@ vi.mock('@main/support/installation', () => {
   }
 })
 
-vi.mock('@renderer/design/confirm', () => ({ useConfirm: () => async () => true }))
+vi.mock('@renderer/design/confirm', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  useConfirm: vi.fn(() => async () => true),
+}))
 vi.mock('@local-cloud/skills/shelf', () => ({ createSkillShelf: () => ({}) }))
 
 // One queue runs the watchers of all windows. Each goes on in the window that it belongs to.
@@ -34,9 +39,8 @@ vi.mock('vue', async (importOriginal) => {
   return { ...vue, watch }
 })
 
-const options: { kind: ProjectKind | 'filming' | 'team'; minutes: number; seed: number; steps: string } = JSON.parse(
-  process.env.WANDER!,
-)
+const options: { kind: ProjectKind | 'board' | 'filming' | 'team'; minutes: number; seed: number; steps: string } =
+  JSON.parse(process.env.WANDER!)
 /** A step with the seed of its own chances, so that it does the same when others are left out: `split:17`. */
 type Plan = readonly string[]
 
@@ -46,13 +50,18 @@ const MAX_TRIES = 200
 const MAX_SHRINKING_MS = 90_000
 const MAX_REPLAYS = 5
 
-/** A drama that is filmed has steps of its own, and others matter less. */
-const steps: Steps =
-  { filming: { ...STEPS, ...FILMING_STEPS }, team: { ...STEPS, ...TEAM_STEPS } }[options.kind as string] ?? STEPS
+/** A drama that is filmed or planned on a board has steps of its own, and others matter less. */
+const stepsOf: Record<string, Steps> = {
+  board: PLANNER_STEPS,
+  filming: { ...STEPS, ...FILMING_STEPS },
+  team: { ...STEPS, ...TEAM_STEPS },
+}
+const steps = stepsOf[options.kind] ?? STEPS
 let team: ReturnType<typeof startTeam> | undefined
 async function createAuthor(host: Host): Promise<Author> {
   const page = await host.openPage()
   if (options.kind === 'filming') return new Filmer(host, page)
+  if (options.kind === 'board') return new Planner(host, page)
   if (options.kind !== 'team') return new Author(host, page, options.kind)
   team ??= startTeam(host)
   const { host: other, ...cloud } = await team
@@ -142,7 +151,7 @@ test('wander', async () => {
         () => `${random.pick(deck)}:${random.between(1, 1e6)}`,
       )
       // Half of the books begin with a plan.
-      if (random.chance(0.5)) plan.unshift(`openPlanned:${random.between(1, 1e6)}`)
+      if (steps.openPlanned && random.chance(0.5)) plan.unshift(`openPlanned:${random.between(1, 1e6)}`)
       const fault = await play(host, plan)
       if (!fault) continue
       const times = known.get(fault.kind) ?? 0
