@@ -253,7 +253,7 @@ export function notedQuotes(db: SqliteDatabase, projectId: string, quotes: reado
   const texts = chapters.map(({ content }) => getPlainTextFromEditorContent(content))
   return quotes.map((quote) => {
     // Some leave sentences out between two, and a scene may have another number by now.
-    const phrases = cellText(quote.snippet).match(/\d*\p{L}+/gu) ?? []
+    const phrases = cellText(quote.snippet).match(/\d*(?:\p{L}| (?=[a-z]))+/giu) ?? []
     const isInBook = texts.some((text) => phrases.every((phrase) => text.includes(phrase)))
     return isInBook ? quote : { ...quote, snippet: `${quote.snippet}（本作正文没有这句，与其他资料不符处不作数）` }
   })
