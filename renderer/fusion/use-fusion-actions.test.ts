@@ -66,9 +66,9 @@ test('whoever orders outlines around an episode of his own reads that its card i
   store.updateChapterContent('<p>她自己写的一集</p>', store.createChapter())
   studio.takeOver()
   actions.openBatchRequirement()
-  expect(opened[0]?.material?.({ start: 1, end: 20 })).toContain('第1集用项目里已有的正文')
+  expect(opened[0]?.material?.({ start: 1, end: 20 })).toContain('第1集已有正文，集纲不换')
   actions.openSingleEpisode(1)
-  expect(opened[1]?.material?.({ start: 1, end: 1 })).toContain('第1集已有正文，新集纲照它写')
+  expect(opened[1]?.material?.({ start: 1, end: 1 })).toContain('第1集已有正文，新集纲照正文写')
 })
 
 test('whoever orders scripts reads which outlines come first, and which texts of his own count as none', async () => {
