@@ -116,11 +116,11 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
     return (
       skipped +
-      kept +
-      bound +
       tellRewritten(missing, 'outline') +
       replaced +
       outdated +
+      kept +
+      bound +
       materialNote(sources, { unplacedCount, bareCount }, unit)
     )
   }
