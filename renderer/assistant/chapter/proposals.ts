@@ -117,6 +117,19 @@ export function createProposals(store: AppStore) {
   const laterThan = ({ laterId }: ChapterEditProposal): ChapterEditProposal[] =>
     all.value.filter(({ proposalId }) => proposalId === laterId).flatMap((one) => [one, ...laterThan(one)])
 
+  /** What these replies have proposed, and whatever has come in its place. */
+  const answersOf = (replies: readonly string[]) =>
+    all.value.filter(({ replyId }) => replies.includes(replyId)).flatMap((one) => [one, ...laterThan(one)])
+
+  /** What counts for a new reply. It may change again what those have changed in whose place it comes. */
+  function editsFor(insteadOf: readonly string[]): ChapterEditProposal[] {
+    const redone = answersOf(insteadOf).map(({ proposalId }) => proposalId)
+    return pendingEditProposals.value.filter(
+      ({ proposalId, laterId, isContested }) =>
+        !isContested && !redone.includes(proposalId) && (!laterId || redone.includes(laterId)),
+    )
+  }
+
   /** The version before it counts again, or belongs to the one after it. */
   function turnDown(id: string): void {
     const { laterId } = all.value.find(({ proposalId }) => proposalId === id) ?? {}
@@ -134,11 +147,8 @@ export function createProposals(store: AppStore) {
     const quote = `${earlier?.quote ?? ''}\n${edit.quote}`
     const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
     const proposal: ChapterEditProposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount }
-    const answers = all.value
-      .filter((one) => insteadOf.includes(one.replyId))
-      .flatMap((one) => [one, ...laterThan(one)])
     const isFormer = (one: ChapterEditProposal) =>
-      edit.formerIds?.includes(one.proposalId) || answers.includes(one) || isRewritten(one, proposal)
+      edit.formerIds?.includes(one.proposalId) || answersOf(insteadOf).includes(one) || isRewritten(one, proposal)
     const versions = all.value.map((one) => {
       if (one === earlier) return proposal
       return !one.laterId && isHere(one) && isFormer(one) ? { ...one, laterId: proposalId } : one
@@ -253,6 +263,7 @@ export function createProposals(store: AppStore) {
 
   return {
     pendingEditProposals,
+    editsFor,
     isAccepting,
     receiveProposal,
     dismissEditProposal: turnDown,

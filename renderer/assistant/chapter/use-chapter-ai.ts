@@ -25,7 +25,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   const store = useAppStore()
   const humanize = useChapterHumanize()
   const { current, open, runTurn, endTurn, saveConversation, ...conversations } = createSessions(store)
-  const { receiveProposal, ...proposals } = createProposals(store)
+  const { receiveProposal, editsFor, ...proposals } = createProposals(store)
   const diversions: Diversions = { runShortDramaHumanize: humanize.run, continueFineStoryboard }
 
   /** Before its turn begins. */
@@ -114,11 +114,11 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     return async () => {
       const turn = runTurn(conversation, () => {
         if (route.kind === 'diversion') return route.run().then((text) => say(text, conversation))
-        const waitingEdits = proposals.pendingEditProposals.value
-        const { insteadOf: asked = insteadOf } = history.find(({ id }) => id === insteadOf) ?? {}
-        const replies = history.filter(({ id, insteadOf: first = id }) => first === asked).map(({ id }) => id)
-        const modules = { insteadOf: replies, waitingEdits, enabledContextModules: enabledContextModules.value }
-        return answer(material, { prompt, template: route.template, selection, history, ...modules }, conversation)
+        const first = history.find(({ id }) => id === insteadOf)?.insteadOf ?? insteadOf
+        const replies = history.filter((one) => (one.insteadOf ?? one.id) === first).map(({ id }) => id)
+        const said = { history, insteadOf: replies, waitingEdits: editsFor(replies) }
+        const modules = { enabledContextModules: enabledContextModules.value }
+        return answer(material, { prompt, template: route.template, selection, ...said, ...modules }, conversation)
       })
       saveMeanwhile(conversation)
       await turn
