@@ -74,7 +74,7 @@ it('an edit follows the text before it is accepted, and replaces what was change
   const versions = ['旧', '老'].map((first) => body(first, '乙', '改一', '丁'))
   const version = { ...edit, oldContent: now }
   receiveProposal({ ...version, proposalId: 'g', newContent: versions[0]! }, 'p1', 'asked')
-  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', ['asked'])
+  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', ['g'])
   expect(await acceptAllEditProposals()).toBe(1)
   expect(await texts()).toEqual([versions[1], '<p>新2</p>'])
   expect(createProposals(store).pendingEditProposals.value).toEqual([])
@@ -116,9 +116,9 @@ it.each(
       formerIds: isAnew ? [] : former.slice(0, 1),
       newContent: body('甲', proposalId),
     }
-    receiveProposal(version, 'p1', proposalId, isAnew ? former : [])
+    receiveProposal(version, 'p1', proposalId, editsFor(isAnew ? former : []).redone)
   }
-  const told = (...insteadOf: string[]) => editsFor(insteadOf).map(({ proposalId }) => proposalId)
+  const told = (...replies: string[]) => editsFor(replies).waitingEdits.map(({ proposalId }) => proposalId)
   expect([told(), told('长'), told('短')]).toEqual([
     ['一', '丁', '二'],
     ['一', '二'],
@@ -165,7 +165,7 @@ it('what would take back a chosen version gets in by itself only, and what a lat
     receiveProposal({ ...edit, proposalId, newContent: body(...lines) }, 'p1', proposalId, ['a', 'b'])
   const text = async () => (await store.readChapterWithBody('p1-c1'))?.content
   await acceptEditProposal('a')
-  expect(editsFor([])).toEqual([])
+  expect(editsFor([]).waitingEdits).toEqual([])
   await acceptAllEditProposals()
   expect(await text()).toBe(body(...versions.a))
   await acceptEditProposal('c')

@@ -117,17 +117,13 @@ export function createProposals(store: AppStore) {
   const laterThan = ({ laterId }: ChapterEditProposal): ChapterEditProposal[] =>
     all.value.filter(({ proposalId }) => proposalId === laterId).flatMap((one) => [one, ...laterThan(one)])
 
-  /** What these replies have proposed, and whatever has come in its place. */
-  const answersOf = (replies: readonly string[]) =>
-    all.value.filter(({ replyId }) => replies.includes(replyId)).flatMap((one) => [one, ...laterThan(one)])
-
-  /** What counts for a new reply. It may change again what those have changed in whose place it comes. */
-  function editsFor(insteadOf: readonly string[]): ChapterEditProposal[] {
-    const redone = answersOf(insteadOf).map(({ proposalId }) => proposalId)
-    return pendingEditProposals.value.filter(
-      ({ proposalId, laterId, isContested }) =>
-        !isContested && !redone.includes(proposalId) && (!laterId || redone.includes(laterId)),
-    )
+  /** What waits beside a new reply, and what it has redone: all that has come of those to the same question. */
+  function editsFor(replies: readonly string[] = []) {
+    const answers = all.value.filter(({ replyId }) => replies.includes(replyId))
+    const redone = answers.flatMap((one) => [one, ...laterThan(one)]).map(({ proposalId }) => proposalId)
+    const isWaiting = ({ proposalId, laterId, isContested }: ChapterEditProposal) =>
+      !isContested && !redone.includes(proposalId) && (!laterId || redone.includes(laterId))
+    return { redone, waitingEdits: pendingEditProposals.value.filter(isWaiting) }
   }
 
   /** The version before it counts again, or belongs to the one after it. */
@@ -139,7 +135,7 @@ export function createProposals(store: AppStore) {
   }
 
   /** Each proposal of a reply contains the earlier ones, and takes their place. A later version stands behind the former. */
-  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, insteadOf: string[] = []): void {
+  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, redone: string[] = []): void {
     const isHere = (one: ChapterEditProposal) => textKeyOf(one) === textKeyOf(edit)
     const earlier = all.value.find((one) => one.replyId === replyId && isHere(one))
     const { editType } = earlier && earlier.editType !== 'replace' ? earlier : edit
@@ -148,7 +144,7 @@ export function createProposals(store: AppStore) {
     const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
     const proposal: ChapterEditProposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount }
     const isFormer = (one: ChapterEditProposal) =>
-      edit.formerIds?.includes(one.proposalId) || answersOf(insteadOf).includes(one) || isRewritten(one, proposal)
+      [...redone, ...(edit.formerIds ?? [])].includes(one.proposalId) || isRewritten(one, proposal)
     const versions = all.value.map((one) => {
       if (one === earlier) return proposal
       return !one.laterId && isHere(one) && isFormer(one) ? { ...one, laterId: proposalId } : one
