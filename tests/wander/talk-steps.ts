@@ -46,24 +46,28 @@ function pickWaiting(author: Author, random: Random, among = newestOf): Asked | 
   return waiting.length ? random.pick(waiting) : undefined
 }
 
-const open = (author: Author, chapterId: string) => author.write(chapterId, author.textOf(chapterId))
-
-type Wish = Omit<Asked, 'replyId' | 'sessionId'>
-interface How {
-  edit?: object
-  /** Whose reply he has made anew. */
-  former?: Asked
+/** What he has settled in one window he turns down in the other one, which still shows it. */
+async function open(author: Author, chapterId: string): Promise<void> {
+  await author.write(chapterId, author.textOf(chapterId))
+  for (const one of author.hasOtherWindow ? askedBy(author) : []) {
+    const card = one.isSettled && cardOf(author, one)
+    if (card) author.page.assistant().dismissEditProposal(card.proposalId)
+  }
 }
 
-/** By default the model is to do just what its author wishes. */
-async function ask(author: Author, wish: Wish, { edit = {}, former }: How = {}): Promise<Asked> {
+/** By default the model is to do just what its author wishes. `again` is whose reply he has made anew. */
+async function ask(
+  author: Author,
+  wish: Omit<Asked, 'replyId' | 'sessionId'>,
+  { edit, again }: { edit?: object; again?: Asked } = {},
+): Promise<Asked> {
   const { chapterId, operation, place, lines } = wish
   await open(author, chapterId)
   const content = lines.join('\n')
   author.host.model.next.edit = { operation, search: place, position: 'after', content, ...edit }
   const ai = author.page.assistant()
-  if (former) await ai.loadSession(former.sessionId)
-  await ai.send('写吧。', undefined, former?.replyId)
+  if (again) await ai.loadSession(again.sessionId)
+  await ai.send('写吧。', undefined, again?.replyId)
   const asked = { ...wish, replyId: '', sessionId: ai.currentSessionId }
   const card = cardOf(author, asked)
   if (!card) throw new Fault('assistant-silent', `${lines}: ${ai.messages.at(-1)?.content}`)
@@ -143,12 +147,14 @@ export const TALK_STEPS: Steps = {
       const { lines, turn } = former
       const [at, content] = [random.between(0, lines.length - 1), author.sentence(random)]
       // He has the whole reply made anew, also a former one again, or a line of it.
-      const again = random.chance(0.5) ? random.pick(askedBy(author).filter((one) => one.turn === turn)) : undefined
-      // Without the change that he has turned down, its question speaks of the lines that stand.
-      if (again && !(again.isChange && again.isSettled))
-        return ask(author, { ...former, lines: [content], isChange: false }, { former: again })
+      if (random.chance(0.5)) {
+        // A change that he has turned down isn't made anew: its question speaks of the lines that stand.
+        const isWhole = (one: Asked) => one.turn === turn && (!one.isChange || !!cardOf(author, one))
+        const again = random.pick(askedBy(author).filter(isWhole))
+        return ask(author, { ...former, lines: [content], isChange: false }, { again })
+      }
       const edit = { operation: 'replace', search: lines[at], content }
-      return ask(author, { ...former, lines: lines.with(at, content), isChange: true }, { edit, former: again })
+      return ask(author, { ...former, lines: lines.with(at, content), isChange: true }, { edit })
     },
   },
   accept: {
