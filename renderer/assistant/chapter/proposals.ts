@@ -117,7 +117,7 @@ export function createProposals(store: AppStore) {
   const laterThan = ({ laterId }: ChapterEditProposal): ChapterEditProposal[] =>
     all.value.filter(({ proposalId }) => proposalId === laterId).flatMap((one) => [one, ...laterThan(one)])
 
-  /** What waits beside a new reply, and what it has redone: all that has come of those to the same question. */
+  /** What a new reply goes on from, and what it redoes: all that has come of earlier ones to the same question. */
   function editsFor(replies: readonly string[] = []) {
     const answers = all.value.filter(({ replyId }) => replies.includes(replyId))
     const redone = answers.flatMap((one) => [one, ...laterThan(one)]).map(({ proposalId }) => proposalId)
