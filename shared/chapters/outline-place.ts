@@ -38,8 +38,8 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   // As it was numbered: behind another volume, the present numbers count on with the text.
   const planned = chaptersOfBook(book.outlineItems).find(ofVolume(volumeId))
   const [start = 1, next = 0] = [own[0], planned].map((unit) => unit && numberOf(unit))
-  const goesOn = start < next && next <= nextUnitNumber([], volumeId, own, 'novel')
-  const isWaiting = !told && own.length > 0 && next > 0 && !goesOn
+  const isPassed = start < next && next < nextUnitNumber([], volumeId, own, 'novel')
+  const isWaiting = !told && own.length > 0 && next > 0 && !isPassed
   const behind = isWaiting ? [] : items.slice(told ? items.indexOf(told) + 1 : 0)
   return behind.find(({ id, status }) => status !== 'done' && tellersOf(id).length === 0)
 }
@@ -63,10 +63,8 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   const known = new Set(told)
   const before = items.slice(0, place + 1).findLast((item) => known.has(item))
   const later = new Set<OutlineItem | undefined>(items.slice(place + 1))
-  const start = chapters.findIndex(ofVolume(chapter.volumeId))
-  const isOpening = !before && !numberOf(chapter) && !told.some((item) => later.has(item))
-  if (start < 0 || isOpening) return insertIntoStory(chapters, chapter)
-  let at = before ? told.lastIndexOf(before) + 1 : start
+  if (!before && !told.some((item) => later.has(item))) return insertIntoStory(chapters, chapter)
+  let at = before ? told.lastIndexOf(before) + 1 : chapters.findIndex(ofVolume(chapter.volumeId))
   // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
   const isEarlier = (other?: ChapterRecord) =>
     other?.volumeId === chapter.volumeId && !later.has(told[at]) && !isEpilogue(other.title)
