@@ -153,7 +153,8 @@ export function createProposals(store: AppStore) {
     }
     const insteadOf = [...new Set([...redone, ...(earlier?.insteadOf ?? []), ...all.value.flatMap(replacedBy)])]
     const proposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount, insteadOf }
-    const place = all.value.findLastIndex((one) => replaces(proposal, one)) + 1 || all.value.length
+    const isTakenOver = (one: ChapterEditProposal) => !one.isFormer && replaces(proposal, one)
+    const place = withFormerMarked(all.value).findLastIndex(isTakenOver) + 1 || all.value.length
     all.value = earlier ? all.value.with(all.value.indexOf(earlier), proposal) : all.value.toSpliced(place, 0, proposal)
     keepAll()
   }
