@@ -204,6 +204,16 @@ it('an emptied chapter takes a new beginning, but not in the place of what someb
   bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes: [], writtenBodies: { 'p1-c1': 2 } })
   await acceptEditProposal('乙')
   expect(stored().content).toBe(body('队友', '乙'))
+
+  // What was typed last is still on its way to storage.
+  store.updateChapterContent(body('试写'))
+  const saving = store.flushChapterMutations()
+  store.updateChapterContent('<p></p>')
+  expect(store.removedBody()).toBe(body('队友', '乙'))
+  await saving
+  receiveProposal({ ...edit, proposalId: '丙', newContent: body('丙') }, 'p1', '丙')
+  await acceptEditProposal('丙')
+  expect(stored().content).toBe(body('丙'))
 })
 
 it('continuations keep their order, also where a later edit changes what the author has written meanwhile', async () => {

@@ -195,7 +195,7 @@ export function createProposals(store: AppStore) {
 
   async function commitToChapter(proposal: ChapterEditProposal): Promise<void> {
     const { proposalId, projectId, chapterId, newContent } = proposal
-    const oldContent = (chapterId === store.selectedChapterId && store.removedBody) || proposal.oldContent
+    const oldContent = (chapterId === store.selectedChapterId && store.removedBody()) || proposal.oldContent
     const answer = await platformApi.commitChapterEdit({ projectId, chapterId, oldContent, newContent })
     if (!answer.success) {
       await followText(proposal)
