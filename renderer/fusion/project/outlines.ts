@@ -41,8 +41,6 @@ interface Applying {
   keeps: boolean
 }
 
-const formalItem = (store: AppStore, episode: FusionEpisodeSlot) => bookOf(store).itemOf(episode)
-
 /** An episode whose outline was deleted in the project comes back only by its own button. */
 export const isDeletedThere = (book: Book, episode: FusionEpisodeSlot): boolean =>
   episode.outlineItemId !== '' && !bookOf(book).itemOf(episode)
@@ -55,7 +53,7 @@ const isApplied = ({ appliedAt, draft }: FusionEpisodeSlot) => appliedAt !== '' 
 /** The project's outlines which applying these episodes would replace, though the board does not know their texts. */
 export function contestedItems(store: AppStore, episodes: readonly FusionEpisodeSlot[]): OutlineItem[] {
   return episodes.flatMap((episode) => {
-    const item = formalItem(store, episode)
+    const item = bookOf(store).itemOf(episode)
     return item && !isApplied(episode) && contestedTexts(episode, item).length > 0 ? item : []
   })
 }
@@ -176,7 +174,7 @@ const ownTextOf = (store: AppStore, { chapterId }: FusionEpisodeSlot) =>
 /** The items that applying these episodes would add, where nothing stands yet. */
 export const findNewItems = (store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) =>
   episodes.flatMap((episode) => {
-    if (!episode.draft || formalItem(store, episode) || ownTextOf(store, episode)) return []
+    if (!episode.draft || bookOf(store).itemOf(episode) || ownTextOf(store, episode)) return []
     const { number, taken } = findPlace(store, board, episode.episodeNumber)
     return taken ? [] : { title: `第${number}${fusionWords(board.projectKind).unit}` }
   })
@@ -195,7 +193,7 @@ export function applyEpisodeToFormal(
   const draft = episode?.draft
   if (!draft) return undefined
   const { unit } = fusionWords(board.projectKind)
-  const item = formalItem(store, episode)
+  const item = bookOf(store).itemOf(episode)
   let { outlineItemId, written } = episode
   if (!item) {
     const { number, taken, isOfBoard } = findPlace(store, board, episodeNumber)
@@ -204,12 +202,17 @@ export function applyEpisodeToFormal(
       warn(`第${number}${unit}已有${reason}请先在大纲中调整${unit}号，再同步画布的第${episodeNumber}${unit}。`)
       return undefined
     }
-    const group = resolveFusionGroup(board, episodeNumber)
-    const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
-    // The author's own text keeps its name, by which it finds its outline. An episode joins its group.
+    // The author may have deleted its group.
+    const groups = board.groups.filter(({ startEpisode }) => startEpisode <= episodeNumber)
+    const volume = groups.flatMap((group) => findGroupVolume(store.outlineVolumes, group, unit) ?? []).at(-1)
+    // The author's own text keeps its name, by which it finds its outline. An episode joins its group, with all behind it.
     const own = ownTextOf(store, episode)
     const title = own && hasOwnName(own.title) ? own.title : titleAs(number, draft, board.projectKind)
-    if (own && board.projectKind === 'short-drama') store.updateChapter(own.id, { volumeId: volume?.id })
+    const joining = own && board.projectKind === 'short-drama' ? store.chapters.slice(store.chapters.indexOf(own)) : []
+    for (const { id, outlineItemId: itemId } of joining.filter(({ volumeId }) => volumeId === own?.volumeId)) {
+      store.updateOutlineItem(itemId, { volumeId: volume?.id })
+      store.updateChapter(id, { volumeId: volume?.id })
+    }
     outlineItemId = store.createOutlineItem({ ...draft, title, volumeId: volume?.id, status: 'planned' })
     written = writtenTexts(store, outlineItemId)
   } else if (!isApplied(episode)) {
@@ -280,12 +283,10 @@ export function applyEpisodes(
     board,
   )
   if (applied === board) return undefined
+  const present = markReverseStagesStale(applied)
   const summary = group && collectionOf(store, applied, group)
-  if (!volume || !summary || volume.summary === summary) return markReverseStagesStale(applied)
-  if (!isOwnCollection) {
-    applying.warn(`《${volume.title}》的剧情合集里有改过的内容，没有替换；清空后会按现在的大纲重新汇总。`)
-    return markReverseStagesStale(applied)
-  }
-  store.updateOutlineVolume(volume.id, { summary })
-  return markReverseStagesStale(withCollection(applied, volume, summary))
+  if (!volume || !summary || volume.summary === summary) return present
+  if (isOwnCollection) store.updateOutlineVolume(volume.id, { summary })
+  else applying.warn(`《${volume.title}》的剧情合集里有改过的内容，没有替换；清空后会按现在的大纲重新汇总。`)
+  return isOwnCollection ? withCollection(present, volume, summary) : present
 }
