@@ -1,5 +1,7 @@
 // What the project must keep while its author works on the board.
+import { isDeletedThere } from '@renderer/fusion/project/outlines'
 import { bookOf } from '@shared/chapters/book'
+import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { Fault } from '../author'
 import { numberOf } from '../marks'
 import type { Planner } from './planner'
@@ -57,8 +59,12 @@ export function watchProject(planner: Planner) {
     const { doubles, gaps, isInOrder } = count(planner)
     if (doubles.length > 0) throw new Fault('double-number', `${doubles} in ${titles}`)
     if (former.isInOrder && !isInOrder) throw new Fault('number-order', titles)
-    // Those which the board has still to bring keep their numbers.
-    const toCome = planner.board.episodes.filter(({ outlineItemId, chapterId }) => !outlineItemId && !chapterId).length
+    // Those which the board has still to bring keep their numbers, and one that was deleted before them leaves its own.
+    const { episodes } = planner.board
+    const isToCome = ({ outlineItemId, chapterId }: FusionEpisodeSlot) => !outlineItemId && !chapterId
+    const first = episodes.findIndex(isToCome)
+    const isInTurn = first < 0 || episodes.slice(first).every(isToCome)
+    const toCome = episodes.filter((slot) => isToCome(slot) || (!isInTurn && isDeletedThere(store, slot))).length
     const newGaps = gaps.filter((number) => !former.gaps.includes(number))
     if (newGaps.length > 0 && gaps.length > toCome) throw new Fault('number-gap', `${newGaps} in ${titles}`)
   }
