@@ -158,18 +158,17 @@ function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: 
   const isPassing = isDrama && (isBetween || Boolean(episodes[at]?.scriptDraft))
   // An item of the author's may tell the same.
   const places = placesInBook(store, store.selectedProjectId, board, !isPassing)
-  const place = places.find(({ slot }) => slot === episodes[at])
-  const number = (place && numberOf(place.chapter)) ?? episodeNumber
+  const number = numberOf(places.find(({ slot }) => slot === episodes[at])!.chapter) ?? episodeNumber
   const taken = store.outlineItems.find((item) => numberOf(item) === number)
   const isOfBoard = episodes.some(({ outlineItemId }) => outlineItemId === taken?.id)
   return isDrama && (isOfBoard || isPassing) ? { number } : { number, taken, isOfBoard }
 }
 
-/** What the author has written for it, before it was planned there. */
-const ownTextOf = (store: AppStore, { chapterId }: FusionEpisodeSlot) =>
+/** What the author has written for it, or begun under its number, before it was planned there. */
+const ownTextOf = (store: AppStore, { chapterId }: FusionEpisodeSlot, number = 0) =>
   bookOf(store)
     .unplannedChapters()
-    .find(({ id }) => id === chapterId)
+    .find((chapter) => chapter.id === chapterId || (number > 0 && numberOf(chapter) === number))
 
 /** The items that applying these episodes would add, where nothing stands yet. */
 export const findNewItems = (store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) =>
@@ -206,9 +205,10 @@ export function applyEpisodeToFormal(
     const groups = board.groups.filter(({ startEpisode }) => startEpisode <= episodeNumber)
     const volume = groups.flatMap((group) => findGroupVolume(store.outlineVolumes, group, unit) ?? []).at(-1)
     // The author's own text keeps its name, by which it finds its outline. An episode joins its group, with all behind it.
-    const own = ownTextOf(store, episode)
+    const isDrama = board.projectKind === 'short-drama'
+    const own = ownTextOf(store, episode, isDrama ? number : 0)
     const title = own && hasOwnName(own.title) ? own.title : titleAs(number, draft, board.projectKind)
-    const joining = own && board.projectKind === 'short-drama' ? store.chapters.slice(store.chapters.indexOf(own)) : []
+    const joining = own && isDrama ? store.chapters.slice(store.chapters.indexOf(own)) : []
     for (const { id, outlineItemId: itemId } of joining.filter(({ volumeId }) => volumeId === own?.volumeId)) {
       store.updateOutlineItem(itemId, { volumeId: volume?.id })
       store.updateChapter(id, { volumeId: volume?.id })

@@ -1,6 +1,7 @@
 // What the project must keep while its author works on the board.
 import { isDeletedThere } from '@renderer/fusion/project/outlines'
 import { bookOf } from '@shared/chapters/book'
+import type { ChapterRecord } from '@shared/chapters/types'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { Fault } from '../author'
 import { numberOf } from '../marks'
@@ -8,13 +9,17 @@ import type { Planner } from './planner'
 
 /** The numbers that two have, those that none has, and whether all follow each other. */
 function count({ chapters, store }: Planner) {
+  const groupOf = ({ volumeId }: ChapterRecord) => store.outlineVolumes.findIndex(({ id }) => id === volumeId)
+  /** Who writes the next episode behind a group that is still to come has put it out of order. */
+  const isBehind = (chapter: ChapterRecord, former?: ChapterRecord) =>
+    !former || numberOf(chapter.title) > numberOf(former.title) + (groupOf(chapter) - groupOf(former) > 1 ? 1 : 0)
   const [numbers, planned] = [chapters, store.outlineItems].map((list) => list.map(({ title }) => numberOf(title)))
   const doubles = [numbers!, planned!].flatMap((list) =>
     list.filter((number, at) => number && list.indexOf(number) < at),
   )
   const all = [...numbers!, ...planned!]
   const gaps = Array.from({ length: Math.max(0, ...all) }, (_, at) => at + 1).filter((number) => !all.includes(number))
-  return { doubles, gaps, isInOrder: numbers!.every((number, at) => number > (numbers![at - 1] ?? 0)) }
+  return { doubles, gaps, isInOrder: chapters.every((chapter, at) => isBehind(chapter, chapters[at - 1])) }
 }
 
 /** Call it before the author does something on the board; what it answers, after it. */

@@ -175,8 +175,8 @@ export const BOARD_STEPS: Steps<Planner> = {
 }
 
 const { reopen, otherWindow } = KEEPING_STEPS
-/** What lies in another group than its number says has no place beside the board, nor has a volume behind groups to come. */
-const { moveVolume, newVolume, ...writing } = CHAPTER_STEPS
+/** What lies in another group than its number says has no place beside the board. */
+const { moveVolume, ...writing } = CHAPTER_STEPS
 const { planAhead, ...planning } = PLAN_STEPS
 
 /** Nothing is in the project before he has confirmed something. */
