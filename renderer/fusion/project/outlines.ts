@@ -121,15 +121,14 @@ export function placesInBook(store: AppStore, projectId: string, board: FusionWo
   const slots = new Map(episodes.map((slot) => [chapterOf(slot.outlineItemId)?.id ?? slot.chapterId, slot]))
   // A blank one that nobody has planned waits for whatever comes.
   const isBegun = ({ id, title }: ChapterRecord) => hasOwnName(title) || store.getChapterWordCount(id, projectId) > 0
-  const present = chapters
+  const places = chapters
     .map((chapter) => ({ chapter, slot: slots.get(chapter.id) }))
     .filter(({ chapter, slot }) => slot || itemOf(chapter) || isBegun(chapter))
-  const places = [...present]
-  const counted = highestFirst(present, ({ chapter }) => -(numberOf(chapter) ?? 0))
-  const own = present.flatMap(({ chapter, slot }) => (slot ? [] : chapter))
+  const counted = highestFirst(places, ({ chapter }) => -(numberOf(chapter) ?? 0))
+  const own = places.flatMap(({ chapter, slot }) => (slot ? [] : chapter))
   const taken = [...unitNumbers(own.filter((chapter) => !(givesWay && itemOf(chapter)))), 0]
   for (const slot of episodes) {
-    const held = present.find((place) => place.slot === slot)
+    const held = places.find((place) => place.slot === slot)
     const number = (held && numberOf(held.chapter)) ?? nextFree(taken)
     // A deleted one leaves its number to what its author has planned there, else, in a drama, to the next.
     if (held || !slot.outlineItemId || own.some((chapter) => numberOf(chapter) === number)) taken.push(number)
@@ -204,10 +203,11 @@ export function applyEpisodeToFormal(
     // The author may have deleted its group.
     const groups = board.groups.filter(({ startEpisode }) => startEpisode <= episodeNumber)
     const volume = groups.flatMap((group) => findGroupVolume(store.outlineVolumes, group, unit) ?? []).at(-1)
-    // The author's own text keeps its name, by which it finds its outline. An episode joins its group, with all behind it.
     const isDrama = board.projectKind === 'short-drama'
     const own = ownTextOf(store, episode, isDrama ? number : 0)
+    // The author's own text keeps its name, by which it finds its outline.
     const title = own && hasOwnName(own.title) ? own.title : titleAs(number, draft, board.projectKind)
+    // An episode joins its group, with all that stands behind it.
     const joining = own && isDrama ? store.chapters.slice(store.chapters.indexOf(own)) : []
     for (const { id, outlineItemId: itemId } of joining.filter(({ volumeId }) => volumeId === own?.volumeId)) {
       store.updateOutlineItem(itemId, { volumeId: volume?.id })
