@@ -88,7 +88,7 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
   const told = new Set<string>()
   const passed = [0]
   const episodes = board.episodes.map((slot) => {
-    // What its author has put before an earlier one, or has only named, is at most in the place of a deleted one.
+    // What its author has put before an earlier episode, or has only named, tells none, but may replace a deleted one.
     const last = Math.max(passed.at(-1)!, ...unitNumbers(story.filter(({ id }) => told.has(id)).slice(-1)))
     const number = nextFree(slot.outlineItemId ? passed : [...unitNumbers(blank), ...passed, last])
     const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(number)
