@@ -1,0 +1,85 @@
+// Each repair stands in its text once, or is offered, or was turned down. What the review says of all that is so.
+import { Fault } from '../author'
+import type { Replacement, Reviser, Suggestion } from './reviser'
+
+/** Nothing where a sensible author would take either. */
+function isOffered(one: Suggestion, text: string): boolean | undefined {
+  const { decision, sourceText, replacementText, surroundings, ownWords } = one
+  const isThere = text.includes(sourceText)
+  if (decision === 'ignored' || !isThere) return false
+  if (decision !== 'accepted') return true
+  if (replacementText && text.includes(replacementText)) return false
+  if (ownWords.some((mark) => text.includes(mark))) return false
+  return text.includes(surroundings) || undefined
+}
+
+/** Who has cards replaced was asked, and neither repairs across episodes nor what he has turned down is forgotten. */
+export function checkReplaced({ text, known, present, wasAsked, readsRange }: Replacement): void {
+  const gone = known.filter((one) => isOffered(one, text) && !present.includes(one))
+  const lost = gone.find(({ problem, isOrdered }) => !wasAsked || isOrdered || (problem && !readsRange))
+  if (lost) throw new Fault('review-lost', `${lost.sourceText} → ${lost.replacementText}, ${wasAsked ? '' : 'un'}asked`)
+  const isNew = (one: Suggestion) => !known.includes(one)
+  const ignored = known.filter(({ decision }) => decision === 'ignored')
+  const again = present.find(
+    (one) => isNew(one) && ignored.some(({ title, category }) => title === one.title && category === one.category),
+  )
+  if (again) throw new Fault('ignored-again', again.title)
+}
+
+function checkCards(reviser: Reviser, id: string): void {
+  const { title } = reviser.chapter(id)
+  const cards = new Map(reviser.session?.findings.map((card) => [card.id, card]))
+  for (const one of reviser.suggestions.get(id) ?? []) {
+    const name = `${title}, ${one.sourceText} → ${one.replacementText}`
+    const card = cards.get(one.id)
+    if (!card) throw new Fault('card-gone', name)
+    const wanted = isOffered(one, reviser.textOf(id).join('\n'))
+    if (wanted === true && card.status !== 'pending') throw new Fault('card-lost', `${name} is ${card.status}`)
+    if (wanted === false && card.status === 'pending') throw new Fault('card-again', `${name} (${one.decision})`)
+  }
+}
+
+async function checkReport(reviser: Reviser): Promise<void> {
+  const { review, panel } = reviser.desk
+  const { view } = review
+  if (!review.batchReport) return
+  review.view = 'cards'
+  await reviser.rest()
+  review.view = 'report'
+  await reviser.rest()
+  const told = panel.querySelector('[aria-label="审阅报告"] h3')?.textContent ?? ''
+  const offers = Object.keys(review.batchReport.actionableFindingIdsByChapter).flatMap((id) =>
+    (reviser.suggestions.get(id) ?? []).map((one) => isOffered(one, reviser.textOf(id).join('\n'))),
+  )
+  const isOver = told.includes('没有待处理的修改卡了')
+  if (isOver && offers.includes(true)) throw new Fault('report-over', `${told}: ${offers}`)
+  if (told.includes('到各集里处理修改卡') && offers.every((one) => one === false)) throw new Fault('report-open', told)
+  review.view = view
+  for (const { id, status, title, repairTargets } of review.batchReport.diagnostics) {
+    const lacking = repairTargets.find(({ chapterId }) => !reviser.repairs.has(`${id} in ${chapterId}`))
+    if (status === 'converted' && lacking) throw new Fault('half-repaired', `${title} in ${lacking.chapterTitle}`)
+  }
+}
+
+/** Of an episode that isn't open, the review knows at its next opening that the text is a former one again. */
+function noteOlder({ made, reviewed, store, textOf, desk }: Reviser): void {
+  for (const [id, texts] of reviewed) {
+    const text = textOf(id).join('\n')
+    const isOfToday = texts.has(text)
+    made.reviews.set(id, isOfToday ? text : '')
+    const isOpen = id === store.selectedChapterId
+    if (isOfToday && !isOpen) made.reviews.delete(id)
+    const says = desk.panel.querySelector('.flowing .caution')?.textContent?.includes('审阅早于现在的正文') ?? false
+    if (isOpen && says === isOfToday) throw new Fault('review-age', `${desk.panel.textContent} of ${text}`)
+  }
+}
+
+export async function checkReviews(reviser: Reviser): Promise<void> {
+  await reviser.rest()
+  await checkReport(reviser)
+  const id = reviser.store.selectedChapterId
+  if (reviser.session) checkCards(reviser, id)
+  reviser.desk.review.view = 'cards'
+  await reviser.rest()
+  noteOlder(reviser)
+}
