@@ -27,6 +27,7 @@ const locks = {
 /** He agrees to everything. What the page asks and tells him goes to `hear`. */
 export function openDesk({ editor }: Page, hear: (text: string) => void) {
   Object.defineProperty(navigator, 'locks', { configurable: true, value: locks })
+  Element.prototype.scrollIntoView = () => {}
   vi.mocked(useConfirm).mockReturnValue(async ({ title, content }) => {
     hear(`${title}？${content}`)
     return true

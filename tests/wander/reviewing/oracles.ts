@@ -48,9 +48,10 @@ async function checkReport(reviser: Reviser): Promise<void> {
   review.view = 'report'
   await reviser.rest()
   const told = panel.querySelector('[aria-label="审阅报告"] h3')?.textContent ?? ''
-  const offers = Object.keys(review.batchReport.actionableFindingIdsByChapter).flatMap((id) =>
-    (reviser.suggestions.get(id) ?? []).map((one) => isOffered(one, reviser.textOf(id).join('\n'))),
-  )
+  const ids = Object.keys(review.batchReport.actionableFindingIdsByChapter)
+  const offers = reviser.reviewedEpisodes
+    .filter((id) => ids.includes(id))
+    .flatMap((id) => (reviser.suggestions.get(id) ?? []).map((one) => isOffered(one, reviser.textOf(id).join('\n'))))
   const isOver = told.includes('没有待处理的修改卡了')
   if (isOver && offers.includes(true)) throw new Fault('report-over', `${told}: ${offers}`)
   if (told.includes('到各集里处理修改卡') && offers.every((one) => one === false)) throw new Fault('report-open', told)
@@ -70,7 +71,7 @@ function noteOlder({ made, reviewed, store, textOf, desk }: Reviser): void {
     const isOpen = id === store.selectedChapterId
     if (isOfToday && !isOpen) made.reviews.delete(id)
     const says = desk.panel.querySelector('.flowing .caution')?.textContent?.includes('审阅早于现在的正文') ?? false
-    if (isOpen && says === isOfToday) throw new Fault('review-age', `${desk.panel.textContent} of ${text}`)
+    if (isOpen && says === isOfToday) throw new Fault('review-age', `${says ? 'older' : 'of today'} of ${text}`)
   }
 }
 

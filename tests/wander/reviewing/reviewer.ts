@@ -18,9 +18,11 @@ const CATEGORIES: Record<string, string> = {
 export function createReviewer(author: Author) {
   /** A line is told otherwise, shorter, with something more, or not at all. */
   function repair(line: string, random: Random) {
+    const shorter = line.replace(/，[^，]*。$/, '。')
+    const canCut = shorter !== line && sentencesIn(shorter).join() === sentencesIn(line).join()
     const [fault, reword] = random.pick<readonly [string, () => string]>([
       ['说不通', () => author.sentence(random)],
-      ['啰嗦', () => line.replace(/，[^，]*。$/, '。')],
+      ['啰嗦', () => (canCut ? shorter : author.sentence(random))],
       ['没说完', () => line + author.sentence(random)],
       ['多余', () => ''],
     ])
@@ -71,6 +73,8 @@ export function createReviewer(author: Author) {
       const findings = task === 'short-drama-review-continuity-ledger' ? [contradiction(context, random)].flat() : []
       return { globalReview: { summary: '通读完了', storyContract: '查清旧案', findings } }
     }
+    if (task === 'short-drama-review-card-inspiration')
+      return { suggestion: { title: '换个说法', replacementText: author.sentence(random) } }
     const lines = linesIn(asText(context.draftText)).filter((line) => !isScene(line))
     const { diagnostic } = context as { diagnostic?: { repairTargets: { anchorText: string }[] } }
     const targets = diagnostic?.repairTargets.map(({ anchorText }) => anchorText)

@@ -38,9 +38,7 @@ export class Reviser extends Author {
   readonly reviewed = new Map<string, Set<string>>()
   /** The episodes that have ever got a card for a problem across episodes. */
   readonly repairs = new Set<string>()
-  /** What the page has asked and told him. */
-  readonly heard: string[] = []
-  #desk: Desk | undefined
+  readonly #desks = new Map<Page, Desk>()
   #random!: Random
 
   constructor(host: Host, page: Page) {
@@ -60,28 +58,30 @@ export class Reviser extends Author {
     }
   }
 
+  /** That of the window which he has before him. */
   get desk(): Desk {
-    return (this.#desk ??= openDesk(this.page, (text) => {
-      this.heard.push(text)
-      this.trail.push(`  ${text}`)
-    }))
+    const { page } = this
+    const desk = this.#desks.get(page) ?? openDesk(page, (text) => this.trail.push(`  ${text}`))
+    this.#desks.set(page, desk)
+    return desk
   }
   get session() {
     return this.desk.review.session
   }
 
-  #leaveDesk(): void {
-    this.#desk?.close()
-    this.#desk = undefined
-  }
   override async reopen(): Promise<void> {
     await this.save()
-    this.#leaveDesk()
+    this.#desks.get(this.page)?.close()
+    this.#desks.delete(this.page)
     await super.reopen()
   }
   override close(): void {
-    this.#leaveDesk()
+    for (const [page, desk] of this.#desks) page.inside(desk.close)
     super.close()
+  }
+
+  get reviewedEpisodes(): string[] {
+    return this.chapters.flatMap(({ id }) => (this.suggestions.has(id) ? id : []))
   }
 
   /** Opens the episode with its cards. */
@@ -110,7 +110,9 @@ export class Reviser extends Author {
     choices.type.value = type
     choices.scope.value = scope
     const configuration = choices.buildConfiguration()
-    const wasAsked = await this.hears(() => entries.mayStart(configuration))
+    const said = this.trail.length
+    await entries.mayStart(configuration)
+    const wasAsked = this.trail.length > said
     await entries.runReview(configuration)
     await this.rest()
     const { state, checks } = review.batchReport!
@@ -130,21 +132,26 @@ export class Reviser extends Author {
     this.#random = random
     await this.desk.report.repair(problem)
     await this.rest()
-    for (const id of this.desk.review.batchReport!.chapterIds) if (this.textOf(id).length) await this.takeIn(id)
+    for (const { id } of this.written) if (this.desk.review.batchReport!.chapterIds.includes(id)) await this.takeIn(id)
   }
 
-  /** Whether the page has said anything meanwhile. */
-  async hears(work: () => Promise<unknown>): Promise<boolean> {
-    const before = this.heard.length
-    await work()
-    return this.heard.length > before
+  /** Has a card worded anew. */
+  async redraw(id: string, random: Random): Promise<void> {
+    this.#random = random
+    const { selectedChapterId } = this.store
+    await this.desk.review.rerunFinding(id, '')
+    this.suggestions.set(
+      selectedChapterId,
+      this.#offered(selectedChapterId).filter((one) => one.id !== id),
+    )
+    await this.takeIn(selectedChapterId)
   }
 
   /** What a review has made of the cards of an episode, or a repair across episodes. */
   async takeIn(id: string) {
     await this.visit(id)
     const text = this.textOf(id)
-    const known = this.suggestions.get(id) ?? []
+    const known = this.#offered(id)
     const present = (this.session?.findings ?? []).flatMap((card): Suggestion | [] => {
       const { title, category, sourceText, replacementText, crossChapter, repairBundleId, originDiagnosticId } = card
       const at = text.findIndex((line) => line.includes(sourceText))
@@ -173,8 +180,10 @@ export class Reviser extends Author {
     this.suggestion(id).decision = 'accepted'
   }
 
+  #offered = (id: string) => this.suggestions.get(id) ?? []
+
   suggestion(id: string): Suggestion {
-    const known = this.suggestions.get(this.store.selectedChapterId)?.find((one) => one.id === id)
+    const known = this.#offered(this.store.selectedChapterId).find((one) => one.id === id)
     if (!known) throw new Fault('unknown-card', id)
     return known
   }
@@ -207,7 +216,7 @@ export class Reviser extends Author {
   #noteOwnWords(id: string, lines: readonly string[]): void {
     const [before, after] = [lines, this.textOf(id)].map((text) => text.join('\n')) as [string, string]
     const written = sentencesIn(after).filter((mark) => !before.includes(mark))
-    for (const one of this.suggestions.get(id) ?? [])
+    for (const one of this.#offered(id))
       if (one.decision === 'accepted' && before.includes(one.replacementText) && !after.includes(one.replacementText))
         one.ownWords = written
   }

@@ -22,9 +22,7 @@ const REVIEWS = [
 
 /** Goes to an episode that has some. */
 async function pickPending(reviser: Reviser, random: Random) {
-  const ids = [...reviser.suggestions.keys()].filter((id) =>
-    reviser.store.chapters.some((chapter) => chapter.id === id),
-  )
+  const ids = reviser.reviewedEpisodes
   for (const id of pendingOf(reviser).length > 0 && random.chance(0.7) ? [] : random.shuffle(ids)) {
     await reviser.visit(id)
     if (pendingOf(reviser).length > 0) break
@@ -69,6 +67,18 @@ const REVIEW_STEPS: Steps<Reviser> = {
       reviser.suggestion(id).decision = undefined
     },
   },
+  redraw: {
+    weight: 1,
+    async run(reviser, random) {
+      const card = await pickPending(reviser, random)
+      return card ? reviser.redraw(card.id, random) : false
+    },
+  },
+  redo: {
+    weight: 2,
+    run: async (reviser, random) =>
+      reviser.textOf(reviser.store.selectedChapterId).length > 0 && reviser.undo(random.between(1, 3), 'redo'),
+  },
   repair: {
     weight: 4,
     async run(reviser, random) {
@@ -104,7 +114,7 @@ const REVIEW_STEPS: Steps<Reviser> = {
   look: {
     weight: 4,
     async run(reviser) {
-      for (const id of reviser.suggestions.keys()) {
+      for (const id of reviser.reviewedEpisodes) {
         await reviser.visit(id)
         await checkReviews(reviser)
       }
@@ -112,11 +122,12 @@ const REVIEW_STEPS: Steps<Reviser> = {
   },
 }
 
-const { type, correct, cut, typeOver, undo } = CHAPTER_STEPS
-const { restore, reopen, saveVersion } = KEEPING_STEPS
+const { type, correct, cut, typeOver, undo, insert, merge, move, deleteChapter } = CHAPTER_STEPS
+const { restore, reopen, saveVersion, otherWindow } = KEEPING_STEPS
 const { export: exported, importRevision } = FILE_STEPS
 
 export const REVISER_STEPS = {
-  ...{ type, correct, cut, typeOver, undo, restore, reopen, saveVersion, export: exported, importRevision },
+  ...{ type, correct, cut, typeOver, undo, insert, merge, move, deleteChapter },
+  ...{ restore, reopen, saveVersion, otherWindow, export: exported, importRevision },
   ...REVIEW_STEPS,
 } as Steps<Reviser>
