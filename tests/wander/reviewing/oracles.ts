@@ -29,7 +29,7 @@ export function checkReplaced({ text, known, present, wasAsked, readsRange }: Re
 function checkCards(reviser: Reviser, id: string): void {
   const { title } = reviser.chapter(id)
   const cards = new Map(reviser.session?.findings.map((card) => [card.id, card]))
-  for (const one of reviser.suggestions.get(id) ?? []) {
+  for (const one of reviser.offered(id)) {
     const name = `${title}, ${one.sourceText} → ${one.replacementText}`
     const card = cards.get(one.id)
     if (!card) throw new Fault('card-gone', name)
@@ -51,7 +51,7 @@ async function checkReport(reviser: Reviser): Promise<void> {
   const ids = Object.keys(review.batchReport.actionableFindingIdsByChapter)
   const offers = reviser.reviewedEpisodes
     .filter((id) => ids.includes(id))
-    .flatMap((id) => (reviser.suggestions.get(id) ?? []).map((one) => isOffered(one, reviser.textOf(id).join('\n'))))
+    .flatMap((id) => reviser.offered(id).map((one) => isOffered(one, reviser.textOf(id).join('\n'))))
   const isOver = told.includes('没有待处理的修改卡了')
   if (isOver && offers.includes(true)) throw new Fault('report-over', `${told}: ${offers}`)
   if (told.includes('到各集里处理修改卡') && offers.every((one) => one === false)) throw new Fault('report-open', told)

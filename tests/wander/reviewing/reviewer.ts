@@ -16,19 +16,22 @@ const CATEGORIES: Record<string, string> = {
 }
 
 export function createReviewer(author: Author) {
-  /** A line is told otherwise, shorter, with something more, or not at all. */
+  /** A line or its end is told otherwise, shorter or with something more, or the line goes. */
   function repair(line: string, random: Random) {
-    const shorter = line.replace(/，[^，]*。$/, '。')
-    const canCut = shorter !== line && sentencesIn(shorter).join() === sentencesIn(line).join()
+    const [mark] = sentencesIn(line) as [string]
+    const isWhole = random.chance(0.7)
+    const quote = isWhole ? line : line.slice(line.indexOf(mark))
+    const shorter = quote.replace(/，[^，]*。$/, '。')
+    const canCut = shorter !== quote && sentencesIn(shorter).join() === sentencesIn(quote).join()
     const [fault, reword] = random.pick<readonly [string, () => string]>([
       ['说不通', () => author.sentence(random)],
       ['啰嗦', () => (canCut ? shorter : author.sentence(random))],
-      ['没说完', () => line + author.sentence(random)],
-      ['多余', () => ''],
+      ['没说完', () => quote + author.sentence(random)],
+      ['多余', () => (isWhole ? '' : author.sentence(random))],
     ])
     const replacementText = reword()
-    const told = { severity: 'warning', title: `${sentencesIn(line)[0]}${fault}`, explanation: '观众听不明白。' }
-    return { ...told, sourceText: line, replacementText, deleteSuggestion: !replacementText }
+    const told = { severity: 'warning', title: mark + fault, explanation: '观众听不明白。' }
+    return { ...told, sourceText: quote, replacementText, deleteSuggestion: !replacementText }
   }
 
   /** What the whole range needs of this episode. Sometimes he finds no safe wording for it. */
@@ -79,7 +82,7 @@ export function createReviewer(author: Author) {
     const { diagnostic } = context as { diagnostic?: { repairTargets: { anchorText: string }[] } }
     const targets = diagnostic?.repairTargets.map(({ anchorText }) => anchorText)
     const owed = duties(context, random)
-    const others = random.shuffle(lines.filter((line) => !owed.some(({ sourceText }) => sourceText === line)))
+    const others = random.shuffle(lines.filter((line) => !owed.some(({ sourceText }) => line.includes(sourceText))))
     const quoted = targets
       ? lines.filter((line) => targets.includes(line))
       : others.slice(0, random.between(0, MOST_REPAIRS))

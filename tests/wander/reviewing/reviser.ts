@@ -142,7 +142,7 @@ export class Reviser extends Author {
     await this.desk.review.rerunFinding(id, '')
     this.suggestions.set(
       selectedChapterId,
-      this.#offered(selectedChapterId).filter((one) => one.id !== id),
+      this.offered(selectedChapterId).filter((one) => one.id !== id),
     )
     await this.takeIn(selectedChapterId)
   }
@@ -151,7 +151,7 @@ export class Reviser extends Author {
   async takeIn(id: string) {
     await this.visit(id)
     const text = this.textOf(id)
-    const known = this.#offered(id)
+    const known = this.offered(id)
     const present = (this.session?.findings ?? []).flatMap((card): Suggestion | [] => {
       const { title, category, sourceText, replacementText, crossChapter, repairBundleId, originDiagnosticId } = card
       const at = text.findIndex((line) => line.includes(sourceText))
@@ -180,10 +180,10 @@ export class Reviser extends Author {
     this.suggestion(id).decision = 'accepted'
   }
 
-  #offered = (id: string) => this.suggestions.get(id) ?? []
+  offered = (id: string) => this.suggestions.get(id) ?? []
 
   suggestion(id: string): Suggestion {
-    const known = this.#offered(this.store.selectedChapterId).find((one) => one.id === id)
+    const known = this.offered(this.store.selectedChapterId).find((one) => one.id === id)
     if (!known) throw new Fault('unknown-card', id)
     return known
   }
@@ -216,7 +216,7 @@ export class Reviser extends Author {
   #noteOwnWords(id: string, lines: readonly string[]): void {
     const [before, after] = [lines, this.textOf(id)].map((text) => text.join('\n')) as [string, string]
     const written = sentencesIn(after).filter((mark) => !before.includes(mark))
-    for (const one of this.#offered(id))
+    for (const one of this.offered(id))
       if (one.decision === 'accepted' && before.includes(one.replacementText) && !after.includes(one.replacementText))
         one.ownWords = written
   }

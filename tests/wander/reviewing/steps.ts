@@ -99,8 +99,8 @@ const REVIEW_STEPS: Steps<Reviser> = {
   rewordAccepted: {
     weight: 4,
     async run(reviser, random) {
-      const accepted = [...reviser.suggestions].flatMap(([id, all]) =>
-        all.flatMap(({ decision, replacementText }) => {
+      const accepted = reviser.reviewedEpisodes.flatMap((id) =>
+        reviser.offered(id).flatMap(({ decision, replacementText }) => {
           const words = replacementText.match(/[^。]+。/g)?.at(-1) ?? ''
           const isThere = decision === 'accepted' && words && reviser.textOf(id).join('\n').includes(replacementText)
           return isThere ? { id, words } : []
