@@ -60,15 +60,18 @@ test('what a stopped rewriting has left is named before it is gone on with', asy
   expect(request?.material?.({ start: 2, end: 20 })).toContain('第2集至第3集上次没有重写完，这次接着重写。')
 })
 
-test('whoever orders outlines around an episode of his own reads that its card is told nowhere', async () => {
+test('whoever orders outlines around an episode of his own reads what becomes of its card', async () => {
   const { store, studio, opened, actions } = await openBoard()
   studio.updateState((board) => placeAdaptationCard(board, aCard('当票', 1, 1)))
   store.updateChapterContent('<p>她自己写的一集</p>', store.createChapter())
   studio.takeOver()
   actions.openBatchRequirement()
-  expect(opened[0]?.material?.({ start: 1, end: 20 })).toContain('第1集用项目里已有的正文')
+  expect(opened[0]?.material?.({ start: 1, end: 20 })).toBe(
+    '只生成第2集至第20集的集纲，其余不动。第1集已有正文，集纲不换；没写进正文的剧情块请拖到后面，或在那一集点“重新生成”。' +
+      '这里还没有放上剧情块，会按创作要求和作品里已有的资料来写。',
+  )
   actions.openSingleEpisode(1)
-  expect(opened[1]?.material?.({ start: 1, end: 1 })).toContain('第1集已有正文，新集纲照它写')
+  expect(opened[1]?.material?.({ start: 1, end: 1 })).toContain('第1集已有正文，新集纲照正文写')
 })
 
 test('whoever orders scripts reads which outlines come first, and which texts of his own count as none', async () => {
@@ -92,4 +95,8 @@ test('whoever orders scripts reads which outlines come first, and which texts of
     changeEpisode(board, 3, (held) => ({ ...held, draft: aDraft(), outlineItemId: 'gone' })),
   )
   expect(told()).toContain('第3集在大纲中已删除，不会写。')
+  // Its chapter was deleted, so it is to be written, and nobody has ordered another one before.
+  const lost = { draft: aDraft(), scriptDraft: aScript({ status: 'confirmed' }) }
+  studio.updateState((board) => changeEpisode(board, 4, (held) => ({ ...held, ...lost })))
+  expect(told()).not.toContain('上次没有重写完')
 })

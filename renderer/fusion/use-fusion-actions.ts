@@ -21,7 +21,7 @@ import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from
 import type { FusionWords } from '@shared/fusion/words'
 import { numberOf, unitNumberOf } from '@shared/outline/next-number'
 import { nameRanges } from '@shared/story-state/prompt-text'
-import { clamp } from '@shared/values'
+import { clamp, uniqueBy } from '@shared/values'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
 import { asInProject } from './formal-texts'
 import { useGenerationMarks } from './generation/marks'
@@ -39,12 +39,6 @@ import { useFusionBoard } from './use-fusion-board'
 const FIRST_SCRIPTS = 5
 const OUTLINE_HINT = '例如：开场直接进冲突，这一段让女主先赢一次'
 const REWRITE_HINT = '例如：压缩开头，让反转提前到中段；留空就换一个写法'
-
-const rewriteQuestion = (range: string, count: number, what: string): Question => ({
-  title: `重写 ${count} 份${what}？`,
-  content: `${range}都有${what}了。重写会再次计费，并换掉融合画布上的这 ${count} 份；之后可以撤销。`,
-  positiveText: `重写 ${count} 份`,
-})
 
 const cutOffQuestion = (episodeNumber: number): Question => ({
   title: `第${episodeNumber}集正文没有写完`,
@@ -83,9 +77,15 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     return nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
   }
 
-  /** What is there already is written again only after its author has read it. */
+  /** What is there already is paid for again only after its author has read which. */
+  function rewriteQuestion(episodes: readonly FusionEpisodeSlot[], what: string): Question | undefined {
+    const count = `${episodes.length} 份`
+    const content = `${namesOf(episodes)}已有${what}。重写会再次计费，并换掉融合画布上的这 ${count}；之后可以撤销。`
+    return episodes.length > 0 ? { title: `重写 ${count}${what}？`, content, positiveText: `重写 ${count}` } : undefined
+  }
+
   function tellRewritten(wanted: readonly FusionEpisodeSlot[], what: keyof typeof LACKS): string {
-    const names = namesOf(wanted.filter((slot) => !LACKS[what](slot)))
+    const names = namesOf(wanted.filter((slot) => !LACKS[what](asInProject(store, slot))))
     return names && `${names}上次没有重写完，这次接着重写。`
   }
 
@@ -97,28 +97,31 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const all = episodesWithin(board, start, end)
     const missing = all.filter(wants(store.selectedProjectId, 'outline'))
     const asked = [missing, rewritable(store, all)].find(({ length }) => length > 0) ?? all
-    const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
+    const played = asked.map(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at))
+    const bareCount = played.filter(({ length }) => length === 0).length
+    const sources = uniqueBy(played.flat(), ({ id }) => id)
     const { unit, outlineShort } = words.value
-    const skipped = asked.length < all.length ? `只生成${namesOf(asked)}，其余${outlineShort}不动。` : ''
+    const skipped = asked.length < all.length ? `只生成${namesOf(asked)}的${outlineShort}，其余不动。` : ''
     const own = namesOf(asked.filter(hasOwnOutline))
     const replaced = own && `${own}的${outlineShort}是你改过的，会被新的替换。`
     // Only its author knows whether it tells what lies on it by now.
     const isUntold = ({ dirty, appliedAt, outlineItemId, episodeNumber: at }: FusionEpisodeSlot) =>
       dirty || (appliedAt && !outlineItemId && hasAdaptationMaterial(board, at))
     const taken = namesOf(all.filter((slot) => !asked.includes(slot) && isUntold(slot)))
-    const kept = taken && `${taken}用项目里已有的正文；那里的剧情块要是没有写到，请拖到后面，或单独重新生成。`
+    const kept =
+      taken && `${taken}已有正文，${outlineShort}不换；没写进正文的剧情块请拖到后面，或在那一${unit}点“重新生成”。`
     const written = namesOf(asked.filter((slot) => asInProject(store, slot).scriptDraft?.status === 'confirmed'))
-    const bound = written && `${written}已有正文，新${outlineShort}照它写，剧情块和创作要求另有安排的除外。`
+    const bound = written && `${written}已有正文，新${outlineShort}照正文写，剧情块或创作要求另有安排的地方才改。`
     const scriptCount = asked.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length
     const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
     return (
       skipped +
-      kept +
-      bound +
       tellRewritten(missing, 'outline') +
       replaced +
       outdated +
-      materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, unit)
+      kept +
+      bound +
+      materialNote(sources, { unplacedCount, bareCount }, unit)
     )
   }
 
@@ -139,9 +142,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       material: ({ start, end }) => materialOf(start, end),
       rewriteQuestion({ start, end }) {
         const all = studio.board ? episodesWithin(studio.board, start, end) : []
-        const { length } = rewritable(store, all)
-        const isWhole = length > 0 && !all.some(wants(store.selectedProjectId, 'outline'))
-        return isWhole ? rewriteQuestion(`第${start}-${end}${unit}`, length, outlineShort) : undefined
+        const isWhole = !all.some(wants(store.selectedProjectId, 'outline'))
+        return isWhole ? rewriteQuestion(rewritable(store, all), outlineShort) : undefined
       },
       submit({ instruction, ...range }) {
         if (group) void outlines.generateGroup(group.id, instruction, range)
@@ -183,9 +185,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
         return planned + tellRewritten(wanted, 'script') + (studio.board ? tellOwn(studio.board, first, end) : '')
       },
       rewriteQuestion({ start: first, end }) {
-        const { length } = lacking(first, end, true)
-        const isWritten = length > 0 && lacking(first, end).length === 0
-        return isWritten ? rewriteQuestion(`第${first}-${end}集`, length, '正文') : undefined
+        const isWritten = lacking(first, end).length === 0
+        return isWritten ? rewriteQuestion(lacking(first, end, true), '正文') : undefined
       },
       submit: ({ start: first, end, isRewrite }) =>
         void scripts.generateSelectedEpisodeRange(first, end, { isRewrite }),

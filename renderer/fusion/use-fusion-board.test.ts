@@ -44,29 +44,6 @@ test('undoing a drop keeps the outline and the formal links that came after it',
 
 test('an outline that comes back by undo or redo is applied only if it is the one in the project', async () => {
   const { studio } = await openBoard()
-  const write = (generatedAt: string, appliedAt: string) =>
-    studio.updateState((board) =>
-      changeEpisode(board, 1, (slot) => {
-        const status = appliedAt ? 'confirmed' : 'candidate'
-        return { ...slot, appliedAt, draft: { ...draft, generatedAt, status } }
-      }),
-    )
-  const shown = () => [studio.board?.episodes[0]?.appliedAt, studio.board?.episodes[0]?.draft?.status]
-  write('1', 'then')
-  write('2', '')
-  studio.undo()
-  expect(shown()).toEqual(['then', 'confirmed'])
-  studio.redo()
-  expect(shown()).toEqual(['', 'candidate'])
-  write('2', 'now')
-  studio.undo()
-  expect(shown()).toEqual(['now', 'candidate'])
-  studio.undo()
-  expect(shown()).toEqual(['', 'candidate'])
-})
-
-test('an outline in whose place another one is in the project stays a candidate, however often its author undoes', async () => {
-  const { studio } = await openBoard()
   const write = (summary: string, appliedAt: string, inProject?: string) =>
     studio.updateState((board) =>
       changeEpisode(board, 1, (slot) => {
@@ -76,18 +53,20 @@ test('an outline in whose place another one is in the project stays a candidate,
         return { ...slot, appliedAt, draft: { ...draft, summary, generatedAt: summary, status }, written }
       }),
     )
-  const undone = () => {
-    studio.undo()
+  const after = (step: 'undo' | 'redo') => {
+    studio[step]()
     return [studio.board?.episodes[0]?.appliedAt, studio.board?.episodes[0]?.draft?.status]
   }
   // A board of an earlier release doesn't say what it has written.
   write('甲', 'then')
   studio.updateState((board) => changeEpisode(board, 2, (slot) => ({ ...slot, draft })))
   write('乙', '', '甲')
-  expect(undone()).toEqual(['then', 'confirmed'])
-  studio.redo()
+  expect([after('undo'), after('redo')]).toEqual([
+    ['then', 'confirmed'],
+    ['', 'candidate'],
+  ])
   write('乙', 'now', '乙')
-  expect([undone(), undone(), undone()]).toEqual([
+  expect([after('undo'), after('undo'), after('undo')]).toEqual([
     ['now', 'candidate'],
     ['', 'candidate'],
     ['', 'candidate'],

@@ -35,9 +35,8 @@ function withFormalLinks(episode: FusionEpisodeSlot, present: FusionEpisodeSlot)
   const { outlineItemId, chapterId, appliedAt, written } = present
   const linked = { ...episode, outlineItemId, chapterId, written }
   if (appliedAt && episode.draft?.generatedAt === present.draft?.generatedAt) return { ...linked, appliedAt }
-  // Another outline comes back. It is the project's only if none has been applied since.
-  const isSame = appliedAt === episode.appliedAt || (written && isSameValue(written, writtenBefore(episode)))
-  if (isSame || !(appliedAt || written)) return linked
+  // Another outline comes back. It is the project's only if none has been written there since.
+  if (isSameValue(written, writtenBefore(episode))) return linked
   return { ...linked, appliedAt: '', draft: episode.draft && { ...episode.draft, status: 'candidate' } }
 }
 

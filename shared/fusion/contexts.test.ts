@@ -93,6 +93,15 @@ test('what the author has written of a stage and of the tone is told whole', () 
   })
 })
 
+test('another outline of a written chapter is told what happens in its middle', () => {
+  const screenplay = `${'雨'.repeat(1400)}\n沈舟掉进江里淹死了。\n${'风'.repeat(1400)}`
+  const written = { draft: aDraft(), scriptDraft: aScript({ screenplay, status: 'confirmed' }) }
+  const board = changeEpisode(aBoard(), 5, (slot) => ({ ...slot, ...written }))
+  const request = { projectId: 'p', board, episode: board.episodes[4]!, instruction: '' }
+  const { currentDraft } = buildFusionOutlinePromptContext({ ...request, evidence: episodeEvidenceOf(board, []) })
+  expect(JSON.stringify(currentDraft)).toContain('沈舟掉进江里淹死了。')
+})
+
 test('the last outlines of a group know what is played in the next one', () => {
   const board = placeAdaptationCard(aBoard(), { ...aCard('沉船', 11, 11), content: '船沉了。' })
   const request = { projectId: 'p', board, episode: board.episodes[9]!, instruction: '' }

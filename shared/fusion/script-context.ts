@@ -53,7 +53,7 @@ const WRITTEN_ALREADY = '（已经写好的正文，前后都与它相接。大�
 export function compactWrittenOutline(slot: FusionEpisodeSlot) {
   const outline = compactEpisodeOutline(slot)
   if (slot.scriptDraft?.status !== 'confirmed') return outline
-  return { ...outline, screenplay: WRITTEN_ALREADY + compactExcerpt(slot.scriptDraft.screenplay, 2000) }
+  return { ...outline, screenplay: WRITTEN_ALREADY + compactExcerpt(slot.scriptDraft.screenplay, 4000) }
 }
 
 /** An episode may have no entry in its group's plan, or one that was stored damaged. */

@@ -14,7 +14,7 @@ const TEXTS: [title: string, ...paragraphs: string[]][] = [
   ['夜审', '沈砚少了一条腿。'],
 ]
 
-async function openBook() {
+async function start() {
   const chapters = TEXTS.map(([title, ...paragraphs], at) =>
     aChapter({ id: `c${at}`, title, content: paragraphs.map((text) => `<p>${text}</p>`).join('') }),
   )
@@ -25,13 +25,11 @@ async function openBook() {
   ]
   const { store } = await openSeededWorkspace(aPayload({ chapters, characters }))
   const db = await store.ensureWorkspaceDb()
-  const read = (asked: PassagesAsked, quoted?: string) =>
-    passagesAbout(db, 'p1', asked, undefined, undefined, [], quoted)
-  return { db, read }
+  return (asked: PassagesAsked, quoted?: string) => passagesAbout(db, 'p1', asked, undefined, undefined, [], quoted)
 }
 
 test('passages tell of somebody by all his names, up to a place, and not what was deleted', async () => {
-  const { read } = await openBook()
+  const read = await start()
   const first = '【秤匠】沈砚抬起头。\n他瞎了左眼，少两根手指。\n七把秤递过去。'
   const second = `${first}\n【渡口】老秤头换上官服，胸口有伤。\n远处，长歌没有回头。`
   expect(read({ names: ['沈砚'] })).toBe(`${second}\n【夜审】沈砚少了一条腿。`)
@@ -65,16 +63,23 @@ test('what the author tells his readers is no part of the story, though an epilo
   )
 })
 
+const TOLD = '他瞎了左眼，少两根手指。“称几斤？”他抬起头。'
+const NOTE = '（本作正文没有这句，与其他资料不符处不作数）'
+
 test.each([
-  ['他瞎了左眼 少两根', ''],
-  ['沈砚抬起头……少两根手指……', ''],
-  ['他二十四岁，少两根手指。', '（本作正文没有这句，与其他资料不符处不作数）'],
-])('of a card that quotes %j, a request for its look is told %j beside it', async (snippet, note) => {
-  const { db } = await openBook()
+  [TOLD, '他瞎了左眼 少两根', ''],
+  [TOLD, '他瞎了左眼……他抬起头。', ''],
+  [TOLD, '他二十四岁，少两根手指。', NOTE],
+  ['8-2 渡口 夜', '7-2 渡口 夜', ''],
+  ['She wore a black coat. He was tired.', 'She wore a red coat.', NOTE],
+])('of a book with %j, a request that quotes %j notes %j beside it', async (text, snippet, note) => {
+  const { store } = await openSeededWorkspace(aPayload({ chapters: [aChapter({ content: `<p>${text}</p>` })] }))
   const quotes = [{ chapterTitle: '秤匠', snippet }]
   const context = { projectId: 'p1', characterSourceEvidence: quotes, evidence: quotes }
-  const request = { task: 'character-appearance', context } as never
-  await createContextEnrichment(async () => db, vi.fn())(request, {} as never)
+  await createContextEnrichment(store.ensureWorkspaceDb, vi.fn())(
+    { task: 'character-appearance', context } as never,
+    {} as never,
+  )
   const told = [{ chapterTitle: '秤匠', snippet: `${snippet}${note}` }]
   expect(context).toMatchObject({ characterSourceEvidence: told, evidence: told })
 })

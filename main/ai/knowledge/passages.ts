@@ -8,7 +8,6 @@ import { chapterWithin, highestFirst, roomIn } from '@shared/ai/context-budget'
 import { createTelling, TELLS, type Telling } from '@shared/ai/nearness'
 import { lines } from '@shared/ai/prompt-layout'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
-import { wordsToCompare } from '@shared/chapters/source-mark'
 import { createPeopleReader, namesOfPeopleIn } from '@shared/episodes/people-in'
 import { recordsTelling } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
@@ -248,12 +247,14 @@ export function passagesAbout(
   return lines(...records, ...passages, ownText && `【${own?.title}】${ownText}`)
 }
 
-/** A card's quotations. Where the book doesn't have one, or no longer, the card outdoes it. Some join sentences with ……. */
+/** A card's quotations. Where the book doesn't have one, or no longer, the card outdoes it. */
 export function notedQuotes(db: SqliteDatabase, projectId: string, quotes: readonly UnknownRecord[]) {
-  const wordsOf = (text: unknown) => wordsToCompare(getPlainTextFromEditorContent(text))
   const chapters = statement(db, CHAPTERS).all({ projectId, until: '' })
-  const book = chapters.map(({ content }) => wordsOf(content)).join('\n')
-  const isInBook = (text: string) => text.split(/[。！？!?….\n]+/).every((sentence) => book.includes(wordsOf(sentence)))
-  const noted = (text: string) => (isInBook(text) ? text : `${text}（本作正文没有这句，与其他资料不符处不作数）`)
-  return quotes.map((quote) => ({ ...quote, snippet: noted(cellText(quote.snippet)) }))
+  const texts = chapters.map(({ content }) => getPlainTextFromEditorContent(content))
+  return quotes.map((quote) => {
+    // Some leave sentences out between two, and a scene may have another number by now.
+    const phrases = cellText(quote.snippet).match(/\d*(?:\p{L}| (?=[a-z]))+/giu) ?? []
+    const isInBook = texts.some((text) => phrases.every((phrase) => text.includes(phrase)))
+    return isInBook ? quote : { ...quote, snippet: `${quote.snippet}（本作正文没有这句，与其他资料不符处不作数）` }
+  })
 }

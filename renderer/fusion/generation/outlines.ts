@@ -3,7 +3,7 @@ import type { Series } from '@renderer/ai/series'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
 import { refusedBy } from '@shared/ai/refusal'
-import { changeGroup, episodesWithin, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
+import { changeGroup, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
 import { withLedger } from '@shared/fusion/continuity'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
 import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline } from '@shared/fusion/results'
@@ -19,10 +19,9 @@ export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作�
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
 function wantedNumbers(run: FusionRun, start: number, end: number, rewritten?: FusionEpisodeSlot[]): number[] {
   run.takeOver()
-  const lacking = episodesWithin(run.board(), start, end).filter(wants(run.projectId, 'outline'))
-  return (rewritten ? episodesWithin({ ...run.board(), episodes: rewritten }, start, end) : lacking)
-    .map(({ episodeNumber }) => episodeNumber)
-    .filter((number) => !run.marks().outlines.includes(number))
+  const asked = rewritten ?? run.board().episodes.filter(wants(run.projectId, 'outline'))
+  const isDue = (number: number) => number >= start && number <= end && !run.marks().outlines.includes(number)
+  return asked.map(({ episodeNumber }) => episodeNumber).filter(isDue)
 }
 
 export interface GroupPart {
