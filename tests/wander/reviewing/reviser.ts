@@ -1,7 +1,7 @@
 // An author who has his scripts reviewed, and knows what he has made of each suggestion.
 import type { AiTaskPayload } from '@shared/ai/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
-import type { ShortDramaReviewFinding } from '@shared/review/types'
+import type { ShortDramaReviewDiagnostic, ShortDramaReviewFinding } from '@shared/review/types'
 import type { Random } from '../../torture/random'
 import { Author, Fault, settled } from '../author'
 import type { Host, Page } from '../host'
@@ -128,8 +128,11 @@ export class Reviser extends Author {
   }
 
   /** Has the problem across episodes repaired in those that have no card yet. */
-  async repair(problem: string, random: Random): Promise<void> {
+  async repair({ id: problem, repairTargets }: ShortDramaReviewDiagnostic, random: Random): Promise<void> {
     this.#random = random
+    // A line that is gone needs no card.
+    for (const { chapterId, anchorText } of repairTargets)
+      if (!this.textOf(chapterId).includes(anchorText)) this.repairs.add(`${problem} in ${chapterId}`)
     await this.desk.report.repair(problem)
     await this.rest()
     for (const { id } of this.written) if (this.desk.review.batchReport!.chapterIds.includes(id)) await this.takeIn(id)

@@ -20,10 +20,19 @@ const REVIEWS = [
   ['deep', 'full-book'],
 ] as const
 
-/** Goes to an episode that has some. */
+async function review(reviser: Reviser, random: Random) {
+  if (!reviser.written.length) return false
+  await reviser.visit(random.pick(reviser.written).id)
+  const [type, scope] = random.pick(REVIEWS)
+  reviser.trail.push(`  ${type} ${scope}`)
+  for (const replacement of await reviser.review(type, scope, random)) checkReplaced(replacement)
+}
+
+/** Goes to an episode that has some, once there has been a review. */
 async function pickPending(reviser: Reviser, random: Random) {
-  const ids = reviser.reviewedEpisodes
-  for (const id of pendingOf(reviser).length > 0 && random.chance(0.7) ? [] : random.shuffle(ids)) {
+  if (!reviser.reviewedEpisodes.length) await review(reviser, random)
+  const isHere = pendingOf(reviser).length > 0 && random.chance(0.7)
+  for (const id of isHere ? [] : random.shuffle(reviser.reviewedEpisodes)) {
     await reviser.visit(id)
     if (pendingOf(reviser).length > 0) break
   }
@@ -31,21 +40,14 @@ async function pickPending(reviser: Reviser, random: Random) {
 }
 
 const REVIEW_STEPS: Steps<Reviser> = {
-  review: {
-    weight: 5,
-    async run(reviser, random) {
-      if (!reviser.written.length) return false
-      await reviser.visit(random.pick(reviser.written).id)
-      const [type, scope] = random.pick(REVIEWS)
-      reviser.trail.push(`  ${type} ${scope}`)
-      for (const replacement of await reviser.review(type, scope, random)) checkReplaced(replacement)
-    },
-  },
+  review: { weight: 5, run: review },
   accept: {
     weight: 12,
     async run(reviser, random) {
       const card = await pickPending(reviser, random)
-      return card ? reviser.accept(card.id) : false
+      // Nobody takes out the last line that an episode has.
+      const isAll = reviser.textOf(reviser.store.selectedChapterId).join() === card?.sourceText
+      return card && (card.replacementText || !isAll) ? reviser.accept(card.id) : false
     },
   },
   ignore: {
@@ -83,7 +85,7 @@ const REVIEW_STEPS: Steps<Reviser> = {
     weight: 4,
     async run(reviser, random) {
       const open = reviser.desk.review.batchReport?.diagnostics.filter(({ status }) => status === 'open') ?? []
-      return open.length > 0 && reviser.repair(random.pick(open).id, random)
+      return open.length > 0 && reviser.repair(random.pick(open), random)
     },
   },
   dismiss: {
