@@ -1,5 +1,5 @@
-// `npm run wander [-- --kind novel|short-drama|board|filming|review|team --minutes N --seed S]`: random authors write books, and all
-// that they meant must hold. Each fault is shrunk to its fewest steps and printed with the line that plays it again.
+// `npm run wander [-- --kind novel|short-drama|board|filming|review|team --minutes N --seed S]`: random authors write books,
+// and all that they meant must hold. Each fault is shrunk to its fewest steps and printed with the line that plays it again.
 import { randomInt } from 'node:crypto'
 import { parseArgs } from 'node:util'
 import vue from '@vitejs/plugin-vue'

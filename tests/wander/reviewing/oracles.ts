@@ -39,7 +39,8 @@ function checkCards(reviser: Reviser, id: string): void {
   }
 }
 
-async function checkReport(reviser: Reviser): Promise<void> {
+/** Of an episode that isn't open, the review knows at its next opening what its cards have become. */
+async function checkReport(reviser: Reviser, hasOpenedAll: boolean): Promise<void> {
   const { review, panel } = reviser.desk
   const { view } = review
   if (!review.batchReport) return
@@ -54,7 +55,8 @@ async function checkReport(reviser: Reviser): Promise<void> {
     .flatMap((id) => reviser.offered(id).map((one) => isOffered(one, reviser.textOf(id).join('\n'))))
   const isOver = told.includes('没有待处理的修改卡了')
   if (isOver && offers.includes(true)) throw new Fault('report-over', `${told}: ${offers}`)
-  if (told.includes('到各集里处理修改卡') && offers.every((one) => one === false)) throw new Fault('report-open', told)
+  const isOpen = told.includes('到各集里处理修改卡')
+  if (isOpen && hasOpenedAll && offers.every((one) => one === false)) throw new Fault('report-open', told)
   review.view = view
   for (const { id, status, title, repairTargets } of review.batchReport.diagnostics) {
     const lacking = repairTargets.find(({ chapterId }) => !reviser.repairs.has(`${id} in ${chapterId}`))
@@ -62,7 +64,7 @@ async function checkReport(reviser: Reviser): Promise<void> {
   }
 }
 
-/** Of an episode that isn't open, the review knows at its next opening that the text is a former one again. */
+/** That a text is a former one again is known at the next opening, too. */
 function noteOlder({ made, reviewed, store, textOf, desk }: Reviser): void {
   for (const [id, texts] of reviewed) {
     const text = textOf(id).join('\n')
@@ -75,9 +77,9 @@ function noteOlder({ made, reviewed, store, textOf, desk }: Reviser): void {
   }
 }
 
-export async function checkReviews(reviser: Reviser): Promise<void> {
+export async function checkReviews(reviser: Reviser, hasOpenedAll = false): Promise<void> {
   await reviser.rest()
-  await checkReport(reviser)
+  await checkReport(reviser, hasOpenedAll)
   const id = reviser.store.selectedChapterId
   if (reviser.session) checkCards(reviser, id)
   reviser.desk.review.view = 'cards'

@@ -120,6 +120,7 @@ const REVIEW_STEPS: Steps<Reviser> = {
         await reviser.visit(id)
         await checkReviews(reviser)
       }
+      await checkReviews(reviser, true)
     },
   },
 }
