@@ -18,11 +18,9 @@ export function checkReplaced({ text, known, present, wasAsked, readsRange }: Re
   const gone = known.filter((one) => isOffered(one, text) && !present.includes(one))
   const lost = gone.find(({ problem, isOrdered }) => !wasAsked || isOrdered || (problem && !readsRange))
   if (lost) throw new Fault('review-lost', `${lost.sourceText} → ${lost.replacementText}, ${wasAsked ? '' : 'un'}asked`)
-  const isNew = (one: Suggestion) => !known.includes(one)
+  const faultIn = ({ title, category, sourceText }: Suggestion) => [title, category, sourceText].join()
   const ignored = known.filter(({ decision }) => decision === 'ignored')
-  const again = present.find(
-    (one) => isNew(one) && ignored.some(({ title, category }) => title === one.title && category === one.category),
-  )
+  const again = present.find((one) => !known.includes(one) && ignored.map(faultIn).includes(faultIn(one)))
   if (again) throw new Fault('ignored-again', again.title)
 }
 
