@@ -63,13 +63,16 @@ async function checkReport(reviser: Reviser, hasOpenedAll: boolean): Promise<voi
 }
 
 /** That a text is a former one again is known at the next opening, too. */
-function noteOlder({ made, reviewed, store, textOf, desk }: Reviser): void {
+function noteOlder({ made, reviewed, replaced, store, textOf, desk }: Reviser): void {
   for (const [id, texts] of reviewed) {
     const text = textOf(id).join('\n')
     const isOfToday = texts.has(text)
     made.reviews.set(id, isOfToday ? text : '')
     const isOpen = id === store.selectedChapterId
-    if (isOfToday && !isOpen) made.reviews.delete(id)
+    if (isOfToday && (!isOpen || replaced.has(id))) {
+      made.reviews.delete(id)
+      continue
+    }
     const says = desk.panel.querySelector('.flowing .caution')?.textContent?.includes('审阅早于现在的正文') ?? false
     if (isOpen && says === isOfToday) throw new Fault('review-age', `${says ? 'older' : 'of today'} of ${text}`)
   }

@@ -36,6 +36,8 @@ export class Reviser extends Author {
   readonly suggestions = new Map<string, Suggestion[]>()
   /** By episode, the texts for which its review holds: the one that was read, and those with its cards. */
   readonly reviewed = new Map<string, Set<string>>()
+  /** Episodes that have had a whole text replaced since their review. Of a former one, it may say that it is another. */
+  readonly replaced = new Set<string>()
   /** The episodes that have ever got a card for a problem across episodes. */
   readonly repairs = new Set<string>()
   readonly #desks = new Map<Page, Desk>()
@@ -122,6 +124,7 @@ export class Reviser extends Author {
       const text = this.textOf(id).join('\n')
       if (!text) continue
       this.reviewed.set(id, new Set([text]))
+      this.replaced.delete(id)
       reviews.push({ text, wasAsked, readsRange: type === 'deep' && scope !== 'chapter', ...(await this.takeIn(id)) })
     }
     return reviews
@@ -172,7 +175,7 @@ export class Reviser extends Author {
     const { chapterId, findings, snapshotVersionId } = this.session!
     const { sourceText, replacementText } = findings.find((card) => card.id === id)!
     const before = this.textOf(chapterId).join('\n')
-    if (!snapshotVersionId) this.keep(chapterId)
+    if (!snapshotVersionId) super.keep(chapterId)
     await this.desk.review.accept(id).catch((error) => {
       throw new Fault('accept', `${sourceText}: ${error}`)
     })
@@ -208,6 +211,11 @@ export class Reviser extends Author {
       text.map((line) => line.replace(former, () => words)),
     )
     this.#noteOwnWords(id, text)
+  }
+
+  override keep(id: string): void {
+    super.keep(id)
+    this.replaced.add(id)
   }
 
   override async write(id: string, sentences: readonly string[]): Promise<void> {
