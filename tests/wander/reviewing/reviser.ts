@@ -213,8 +213,8 @@ export class Reviser extends Author {
     this.#noteOwnWords(id, text)
   }
 
-  override keep(id: string): void {
-    super.keep(id)
+  override keep(id: string, text?: string[]): void {
+    super.keep(id, text)
     this.replaced.add(id)
   }
 
