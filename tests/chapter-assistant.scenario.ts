@@ -251,6 +251,38 @@ test('an edit changes the words where the author has selected them, also in a do
   expect(studio.pageErrors).toEqual([])
 })
 
+test('an opening that is taken back gives way to the next one, and the version that its author chooses stands alone', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter({ content: '' })] }) })
+  const { page, cloud } = studio
+  async function answered(content: string, press: () => Promise<void>): Promise<void> {
+    const call = { name: 'edit_chapter', arguments: { operation: 'append', content } }
+    cloud.queueReply(TASK, { toolCalls: [call] }, `写好：${content}`)
+    await press()
+    await shown(page, `写好：${content}`)
+    await button(page, '发送').waitFor()
+  }
+  const askAnew = () => button(page, '重新生成').last().click()
+  await openChapter(studio, 'c1')
+  await answered('雨停了。', () => ask(studio, '写开头'))
+  await button(page, '全部采纳').click()
+  await expectText(studio, '雨停了。')
+  await manuscript(studio).press('Control+z')
+  await expectText(studio, '')
+  await answered('雪停了。', askAnew)
+  await button(page, '全部采纳').click()
+  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>雪停了。</p>')
+  expect(studio.query('SELECT content FROM chapter_versions')).toContainEqual({ content: '<p>雨停了。</p>' })
+
+  await answered('他走了。', () => ask(studio, '接着写'))
+  await answered('她走了。', askAnew)
+  await button(page, '采纳').first().click()
+  await expectText(studio, '雪停了。他走了。')
+  await button(page, '全部采纳').click()
+  await shown(page, '1 条会替换后来改过的文字，请查看后逐条采纳')
+  await expectText(studio, '雪停了。他走了。')
+  expect(studio.pageErrors).toEqual([])
+})
+
 test('a question and what has come of its answer outlast a studio that ends while it is written', async () => {
   const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter({ content: '<p>渡口</p>' })] }) })
   await openChapter(studio, 'c1')

@@ -1,5 +1,4 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
-import { readCast } from '@main/workspace/cast'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { readStoredPlan } from '@main/workspace/plan-links'
 import { fateOf } from '@shared/ai/fate'
@@ -59,7 +58,7 @@ export function createStateBackfill({
     const chapters = plan.chapters
       .map((chapter, at) => ({ chapter, place: at + 1 }))
       .filter(({ place }) => due.has(place))
-    const { isNotice } = asidesOf({ ...plan, characters: readCast(db, projectId) })
+    const { isNotice } = asidesOf(plan)
     const total = chapters.length
     let processedChapters = 0
     const failures = new Map<string, string[]>()

@@ -183,8 +183,9 @@ test.each(['第4章：遗嘱（下）', '夜雨'])(
     const own = store.createChapter('v1')
     expect(told(store.chapters).at(-1)).toBe('第4章：对质 i4')
     store.updateChapter(own, { title, outlineItemId: '', content: TEXT })
+    store.updateChapter(store.createChapter('v1'), { title: '番外：旧钟', outlineItemId: '', content: TEXT })
     for (const _ of ['对质', '出海']) store.createChapter('v1')
-    expect(told(store.chapters).slice(4)).toEqual(['第5章：对质 i4', '第6章：出海 i5'])
+    expect(told(store.chapters).slice(4)).toEqual(['番外：旧钟 ', '第5章：对质 i4', '第6章：出海 i5'])
   },
 )
 

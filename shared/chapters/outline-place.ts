@@ -31,7 +31,7 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   const items = chaptersOfBook(bookOf(book).presentPlan().filter(ofVolume(volumeId)))
   // An epilogue may be written first.
   const own = chaptersOfBook(book.chapters.filter(ofVolume(volumeId))).filter(({ title }) => !isClosingUnit(title))
-  const { itemOf, tellersOf } = bookOf({ ...book, outlineItems: items })
+  const { itemOf, tellersOf, chapterOf } = bookOf({ ...book, outlineItems: items })
   const told = itemOf(own.findLast(itemOf))
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
   if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
@@ -39,9 +39,8 @@ export function findNextItem(volumeId: string, book: Book): OutlineItem | undefi
   const planned = chaptersOfBook(book.outlineItems).find(ofVolume(volumeId))
   const [start = 1, next = 0] = [own[0], planned].map((unit) => unit && numberOf(unit))
   const goesOn = start < next && next <= nextUnitNumber([], volumeId, own, 'novel')
-  const isWaiting = !told && own.length > 0 && next > 0 && !goesOn
-  const behind = isWaiting ? [] : items.slice(told ? items.indexOf(told) + 1 : 0)
-  return behind.find(({ id, status }) => status !== 'done' && tellersOf(id).length === 0)
+  if (!told && own.length > 0 && next > 0 && !goesOn) return undefined
+  return items.slice(told && items.indexOf(told) + 1).find(({ id, status }) => status !== 'done' && !chapterOf(id))
 }
 
 /** The plot that had a chapter `before`. No new one will be offered it, as others go on behind it. */
@@ -63,10 +62,9 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   const known = new Set(told)
   const before = items.slice(0, place + 1).findLast((item) => known.has(item))
   const later = new Set<OutlineItem | undefined>(items.slice(place + 1))
-  const start = chapters.findIndex(ofVolume(chapter.volumeId))
-  const isOpening = !before && !numberOf(chapter) && !told.some((item) => later.has(item))
-  if (start < 0 || isOpening) return insertIntoStory(chapters, chapter)
-  let at = before ? told.lastIndexOf(before) + 1 : start
+  const isOpening = !numberOf(chapter) || !chapters.some(ofVolume(chapter.volumeId))
+  if (!before && isOpening && !told.some((item) => later.has(item))) return insertIntoStory(chapters, chapter)
+  let at = before ? told.lastIndexOf(before) + 1 : chapters.findIndex(ofVolume(chapter.volumeId))
   // What was written there without the plan, or planned earlier, goes before it, unless a higher number says otherwise.
   const isEarlier = (other?: ChapterRecord) =>
     other?.volumeId === chapter.volumeId && !later.has(told[at]) && !isEpilogue(other.title)

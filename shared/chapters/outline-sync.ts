@@ -77,12 +77,12 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
 
 /** A blank chapter lets its plot go when that is deleted, and waits for the next one with its number. */
 function withoutPlot(chapter: ChapterRecord, plot: OutlineItem): ChapterRecord {
-  // What its author has planned or named himself stays.
+  // What its author has planned or named himself stays. Without a number, it waits for the next one with its name.
   if (!isStandIn(chapter.summary) && chapter.summary !== plot.summary.trim()) return chapter
-  const [name, planned] = [chapter, plot].map(({ title }) => cleanEpisodeTitleBody(title))
-  const title = [readUnitTitle(chapter.title)?.label, '新章节'].filter(Boolean).join('：')
-  const isNamed = hasOwnName(chapter.title) && name !== planned
-  return normalizeChapterDraft({ ...chapter, ...(!isNamed && { outlineItemId: '', title }), summary: '' })
+  const { label, name } = readUnitTitle(chapter.title) ?? {}
+  const isPlots = !hasOwnName(chapter.title) || name === cleanEpisodeTitleBody(plot.title)
+  const waiting = label && isPlots && { outlineItemId: '', title: `${label}：新章节` }
+  return normalizeChapterDraft({ ...chapter, ...waiting, summary: '' })
 }
 
 const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const

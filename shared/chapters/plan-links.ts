@@ -91,8 +91,8 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (
 
 /**
  * Ties what `isNew` to its counterpart, if that has none yet. Whatever stood there before is left as it is: without a tie,
- * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant; of what is typed one
- * by one, a number alone ties no chapter of its author's own that has another name.
+ * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant, in any volume; of what
+ * is typed one by one, a number alone ties no chapter of another volume, nor one that its author has named.
  */
 export function linkNewcomers<Held extends Plan>(
   book: Held,
@@ -113,7 +113,6 @@ export function linkNewcomers<Held extends Plan>(
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
-  // What is typed or planned here lies in the volume that its author has chosen.
   const crosses = !isTyped && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.

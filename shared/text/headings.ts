@@ -224,6 +224,10 @@ export function volumeNameOf(title: string, kind: ProjectKind): string {
   return title.trim().replace(VOLUME_PREFIXES[kind], '').replace(BEFORE_NAME, '')
 }
 
+/** 2 云涌 for 第二卷：云涌 and 卷二 云涌. */
+export const volumeKeyOf = (title: string, kind: ProjectKind): string =>
+  `${readStage(title)?.number} ${volumeNameOf(title, kind)}`
+
 export function isPreludeHeading(line: string): boolean {
   return line.endsWith(NAMELESS_PRELUDE) || PRELUDE.test(stripImportedLinePrefix(line))
 }

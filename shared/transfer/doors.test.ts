@@ -89,6 +89,18 @@ test.each<[string, string, string[]]>([
     bookOf((name, number) => `${number}. ${name}\n${STORY}规则：\n1. 不要回头\n2. 不要应声\n3. 不要开灯`),
     named((number) => `第${number}章`),
   ],
+  [
+    'contents, and volumes that count anew, below headings of their own',
+    ['', STORY]
+      .map((body) =>
+        NAMES.map((name, at) => {
+          const volume = `第${numeral(Math.floor(at / 2) + 1)}卷`
+          return `${at % 2 ? '' : `${volume} 起势\n`}${volume} 第${(at % 2) + 1}章 ${name}\n${body}`
+        }).join(''),
+      )
+      .join('\n'),
+    named((number) => `第${2 - (number % 2)}章`),
+  ],
 ])('with %s', (_, text, expected) => {
   expect(titlesIn(text)).toEqual(expected)
   expect(libraryTitles(text)).toEqual(expected)

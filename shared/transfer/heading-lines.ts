@@ -2,7 +2,7 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { readUnitTitle, UNIT_CHARACTERS } from '@shared/text/unit-titles'
-import { classifyVolumeHeading, extractUnitHeading, stripImportedLinePrefix } from '../text/headings'
+import { classifyVolumeHeading, extractUnitHeading, stripImportedLinePrefix, volumeKeyOf } from '../text/headings'
 import { nameNumberedChapters } from './bare-headings'
 
 const VOLUME_NEAR_START = /^.{0,23}[卷组].*$/gm
@@ -32,9 +32,16 @@ function separateVolumeFromUnit(line: string, kind: ProjectKind): string[] {
   return classifyVolumeHeading(volume, kind) && extractUnitHeading(unit, kind) ? [volume, unit] : [line]
 }
 
-/** Gives every unit a line of its own that stands on the line of its volume. */
+/** Gives every unit a line of its own that stands on the line of its volume, and the volume a single heading. */
 export function separateVolumesFromUnits(text: string, kind: ProjectKind): string {
-  return text.replace(VOLUME_NEAR_START, (line) => separateVolumeFromUnit(line, kind).join('\n'))
+  let above = ''
+  return text.replace(VOLUME_NEAR_START, (line) => {
+    const [volume = '', unit] = separateVolumeFromUnit(line, kind)
+    const key = volumeKeyOf(stripImportedLinePrefix(volume), kind)
+    if (unit && above.startsWith(key)) return unit
+    if (classifyVolumeHeading(volume, kind) === 'named') above = key
+    return unit ? `${volume}\n${unit}` : line
+  })
 }
 
 /** Takes away the words, such as 正文, that stand most often before the number of a heading. */

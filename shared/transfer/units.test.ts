@@ -354,6 +354,20 @@ test('an episode that is typed into an exported drama comes back as one, and wha
   }
 })
 
+test.each([
+  ['manuscript', parseTextUnits],
+  ['outline', parseOutlineUnits],
+])('a volume that the headings of a %s name again has one heading, which stands in no text', (_, parse) => {
+  const text =
+    '第一卷 起风\n第一卷 第1章 夜航\n甲\n# 第二卷：云涌\n## 卷二 云涌 第1章 雾港\n乙\n第2卷 第2章 归来\n丙\n第三卷 第1章 灯\n丁'
+  expect(parse(text, 'novel')).toMatchObject([
+    { volumeTitle: '第一卷 起风', title: '第1章：夜航', content: '甲' },
+    { volumeTitle: '第二卷：云涌', title: '第1章：雾港', content: '乙' },
+    { volumeTitle: '第二卷：云涌', title: '第2章：归来', content: '丙' },
+    { volumeTitle: '第三卷', title: '第1章：灯', content: '丁' },
+  ])
+})
+
 test('an outline that is a table has a unit in each row', () => {
   const rows = [
     '| **第一卷 风起** | | | |',

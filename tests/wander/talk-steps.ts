@@ -14,6 +14,10 @@ interface Asked {
   /** Versions of one wish share it. */
   turn: number
   replyId: string
+  /** The conversation with that reply. */
+  sessionId: string
+  /** It changes a line of an earlier version. */
+  isChange?: boolean
   isSettled?: boolean
 }
 
@@ -42,17 +46,29 @@ function pickWaiting(author: Author, random: Random, among = newestOf): Asked | 
   return waiting.length ? random.pick(waiting) : undefined
 }
 
-const open = (author: Author, chapterId: string) => author.write(chapterId, author.textOf(chapterId))
+/** What he has settled in one window he turns down in the other one, which still shows it. */
+async function open(author: Author, chapterId: string): Promise<void> {
+  await author.write(chapterId, author.textOf(chapterId))
+  for (const one of author.hasOtherWindow ? askedBy(author) : []) {
+    const card = one.isSettled && cardOf(author, one)
+    if (card) author.page.assistant().dismissEditProposal(card.proposalId)
+  }
+}
 
-/** By default the model is to do just what its author wishes. */
-async function ask(author: Author, wish: Omit<Asked, 'replyId'>, { edit = {}, insteadOf = '' } = {}): Promise<Asked> {
+/** By default the model is to do just what its author wishes. `again` is whose reply he has made anew. */
+async function ask(
+  author: Author,
+  wish: Omit<Asked, 'replyId' | 'sessionId'>,
+  { edit, again }: { edit?: object; again?: Asked } = {},
+): Promise<Asked> {
   const { chapterId, operation, place, lines } = wish
   await open(author, chapterId)
   const content = lines.join('\n')
   author.host.model.next.edit = { operation, search: place, position: 'after', content, ...edit }
   const ai = author.page.assistant()
-  await ai.send('写吧。', undefined, insteadOf)
-  const asked = { ...wish, replyId: '' }
+  if (again) await ai.loadSession(again.sessionId)
+  await ai.send('写吧。', undefined, again?.replyId)
+  const asked = { ...wish, replyId: '', sessionId: ai.currentSessionId }
   const card = cardOf(author, asked)
   if (!card) throw new Fault('assistant-silent', `${lines}: ${ai.messages.at(-1)?.content}`)
   asked.replyId = card.replyId
@@ -98,14 +114,10 @@ async function accept(author: Author, wanted: readonly Asked[], press: () => Pro
     check('text', after.filter((line) => lines.includes(line)).join() === after.slice(at, at + lines.length).join())
     const isThere = former(after, at) === former(before, before.indexOf(place))
     check('place', operation === 'replace' ? isThere : at > after.indexOf(place))
+    // One that he accepts after the next stands behind that.
+    const earlier = own.filter((other) => other.operation === 'append' && other.turn < one.turn)
+    check('order', operation !== 'append' || earlier.every((other) => placeOf(other) < at))
   }
-  const turns = own
-    .filter(({ operation }) => operation === 'append')
-    .sort((one, other) => placeOf(one) - placeOf(other))
-  check(
-    'order',
-    turns.every(({ turn }, at) => at === 0 || turns[at - 1]!.turn <= turn),
-  )
   for (const one of askedBy(author)) if (added.some(({ turn }) => turn === one.turn)) one.isSettled = true
   author.means(chapterId, after)
 }
@@ -134,11 +146,15 @@ export const TALK_STEPS: Steps = {
       if (!former) return false
       const { lines, turn } = former
       const [at, content] = [random.between(0, lines.length - 1), author.sentence(random)]
-      const { replyId: insteadOf } = random.pick(askedBy(author).filter((one) => one.turn === turn))
       // He has the whole reply made anew, also a former one again, or a line of it.
-      if (random.chance(0.5)) return ask(author, { ...former, lines: [content] }, { insteadOf })
+      if (random.chance(0.5)) {
+        // A change that he has turned down isn't made anew: its question speaks of the lines that stand.
+        const isWhole = (one: Asked) => one.turn === turn && (!one.isChange || !!cardOf(author, one))
+        const again = random.pick(askedBy(author).filter(isWhole))
+        return ask(author, { ...former, lines: [content], isChange: false }, { again })
+      }
       const edit = { operation: 'replace', search: lines[at], content }
-      return ask(author, { ...former, lines: lines.with(at, content) }, { edit })
+      return ask(author, { ...former, lines: lines.with(at, content), isChange: true }, { edit })
     },
   },
   accept: {

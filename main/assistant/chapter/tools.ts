@@ -224,11 +224,8 @@ export function createChapterTools(
     // “再短一点” speaks of words that wait for the author, and are in no text yet.
     const waiting = isQuotedIn(body) ? [] : waitingEdits.filter((one) => one.documentId === documentId)
     const quoted = waiting.findLast(({ newContent }) => isQuotedIn(newContent))
-    let former = quoted ? [quoted] : waiting
-    for (const one of former) {
-      const others = former.filter((other) => other !== one)
-      if (isQuotedIn(withEdits(others)) === isQuotedIn(withEdits(former))) former = others
-    }
+    const isPart = (one: UnknownRecord) => !isQuotedIn(withEdits(waiting.filter((other) => other !== one)))
+    const former = quoted ? [quoted] : isQuotedIn(withEdits(waiting)) ? waiting.filter(isPart) : []
     const newContent = editedBody(withEdits(former), documentId)
     proposed.set(documentId, { base, body: newContent })
     waitingEdits = waitingEdits.filter((one) => !former.includes(one))

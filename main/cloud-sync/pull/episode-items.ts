@@ -15,7 +15,7 @@ import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { followNumber } from '@shared/outline/moved-numbers'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
-import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
+import { cleanEpisodeTitleBody, hasOwnName } from '@shared/text/episode-titles'
 import { conflictUnder, extractOutlineConflict } from '@shared/transfer/outline-units'
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -148,7 +148,10 @@ export function carryPlotsToItems(
     if (!chapter || !item || !isPlanned(chapter) || chapter.summary === summary || item.summary !== summary) return []
     const isOther = (plot: Row) => plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
     if (statement(db, plots).all(projectId, cellText(item.id)).some(isOther)) return []
-    return retell(db, projectId, chapter, item, plotOf(chapter, item))
+    // A chapter that waits for another plot has lost the one that was deleted on a teammate's machine.
+    const isWaiting = isPlaceholderSummary(chapter.summary) && !hasOwnName(cellText(chapter.title))
+    const plot = isWaiting ? { summary: chapter.summary, conflict: '' } : plotOf(chapter, item)
+    return retell(db, projectId, chapter, item, plot)
   })
 }
 

@@ -9,6 +9,7 @@ import { plannedRange } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { asidesOf } from '@shared/episodes/asides'
 import { renamedIn } from '@shared/episodes/name-index'
+import { createPeopleReader } from '@shared/episodes/people-in'
 import { toldVolume } from '@shared/fusion/outline-volumes'
 import { numberOf, volumesCountOn } from '@shared/outline/next-number'
 import { writtenText } from '@shared/stand-ins/texts'
@@ -50,7 +51,7 @@ export const textsIn =
 /** The chapters around one, in the list's order. What is a notice to the readers by its title is no part of the story. */
 function chaptersAround(book: Book, chapter: ChapterRecord) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
-  const { isNotice, isSideStory, tellsStory } = asidesOf({ ...book, chapters })
+  const { isNotice, isSideStory } = asidesOf({ chapters })
   const story = chapters.filter((each) => each.id === chapter.id || !isNotice(each))
   const position = story.findIndex(({ id }) => id === chapter.id)
   const earlier = story.slice(0, position)
@@ -63,7 +64,7 @@ function chaptersAround(book: Book, chapter: ChapterRecord) {
   const behind = story.filter((each, at) => at > position && isOfLine(each)).slice(0, 2)
   const isOneCount = volumesCountOn(story)
   const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
-  return { story, numbers, earlier, opener: distant[0], summarized, related, behind, isOfLine, isNotice, tellsStory }
+  return { story, numbers, earlier, opener: distant[0], summarized, related, behind, isOfLine, isNotice }
 }
 
 /** The plot that the chapter tells, and which part of it. Of one such as 第71-80章 the others may not be there yet. */
@@ -86,7 +87,8 @@ function readingOf(book: Book, chapter: ChapterRecord, around: Around, texts: Ma
   const { toldPlotOf, presentPlan, withOutcomes } = bookOf(book)
   const plotOf = (each: ChapterRecord) => toldPlotOf(each, texts.get(each.id), renamedIn(book))
   const summarize = (each: ChapterRecord): ChapterSummary => ({ title: each.title, ...plotOf(each) })
-  const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', around.tellsStory)
+  const tellsStory = (text: string) => !book.characters.length || createPeopleReader(book.characters)(text).length > 0
+  const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const isStory = (each: ChapterRecord) => each.id === chapter.id || !around.isNotice(each, texts.get(each.id))
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const saysSomething = (each: ChapterRecord) => isStory(each) && (textOf(each) || plotOf(each).summary)

@@ -74,7 +74,7 @@ it('an edit follows the text before it is accepted, and replaces what was change
   const versions = ['旧', '老'].map((first) => body(first, '乙', '改一', '丁'))
   const version = { ...edit, oldContent: now }
   receiveProposal({ ...version, proposalId: 'g', newContent: versions[0]! }, 'p1', 'asked')
-  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', ['asked'])
+  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', ['g'])
   expect(await acceptAllEditProposals()).toBe(1)
   expect(await texts()).toEqual([versions[1], '<p>新2</p>'])
   expect(createProposals(store).pendingEditProposals.value).toEqual([])
@@ -104,7 +104,8 @@ it.each(
   ].flatMap(([action, id, left]) => [true, false].map((isAnew) => ({ action, id, left, isAnew }))),
 )('of several versions the chosen one gets in, once: $action $id, asked anew: $isAnew', async (given) => {
   const { action, id = '', left, isAnew } = given
-  const { store, receiveProposal, acceptEditProposal, acceptAllEditProposals, ...proposals } = await openTexts()
+  const { store, receiveProposal, editsFor, acceptEditProposal, acceptAllEditProposals, ...proposals } =
+    await openTexts()
   const oldContent = body('甲')
   const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '', oldContent }
   store.updateChapter('p1-c1', { content: oldContent })
@@ -115,8 +116,14 @@ it.each(
       formerIds: isAnew ? [] : former.slice(0, 1),
       newContent: body('甲', proposalId),
     }
-    receiveProposal(version, 'p1', proposalId, isAnew ? former : [])
+    receiveProposal(version, 'p1', proposalId, editsFor(isAnew ? former : []).redone)
   }
+  const told = (...replies: string[]) => editsFor(replies).waitingEdits.map(({ proposalId }) => proposalId)
+  expect([told(), told('长'), told('短')]).toEqual([
+    ['一', '丁', '二'],
+    ['一', '二'],
+    ['一', '长', '二'],
+  ])
   if (action === 'accept') await acceptEditProposal(id)
   if (action === 'dismiss') proposals.dismissEditProposal(id)
   await acceptAllEditProposals()
@@ -144,7 +151,8 @@ it('what is written another way gets in whole, and nothing is lost that its form
 })
 
 it('what would take back a chosen version gets in by itself only, and what a later one left alone still waits', async () => {
-  const { store, receiveProposal, acceptEditProposal, acceptAllEditProposals, pendingEditProposals } = await openTexts()
+  const { store, receiveProposal, editsFor, acceptEditProposal, acceptAllEditProposals, pendingEditProposals } =
+    await openTexts()
   const oldContent = body('他慢慢地走进了屋子。', '灯亮着。', '没有人。')
   store.updateChapter('p1-c1', { content: oldContent })
   const edit = { chapterId: 'p1-c1', documentId: '', editType: 'replace', preview: '', oldContent }
@@ -157,6 +165,7 @@ it('what would take back a chosen version gets in by itself only, and what a lat
     receiveProposal({ ...edit, proposalId, newContent: body(...lines) }, 'p1', proposalId, ['a', 'b'])
   const text = async () => (await store.readChapterWithBody('p1-c1'))?.content
   await acceptEditProposal('a')
+  expect(editsFor([]).waitingEdits).toEqual([])
   await acceptAllEditProposals()
   expect(await text()).toBe(body(...versions.a))
   await acceptEditProposal('c')

@@ -117,6 +117,15 @@ export function createProposals(store: AppStore) {
   const laterThan = ({ laterId }: ChapterEditProposal): ChapterEditProposal[] =>
     all.value.filter(({ proposalId }) => proposalId === laterId).flatMap((one) => [one, ...laterThan(one)])
 
+  /** What a new reply goes on from, and what it redoes: all that has come of earlier ones to the same question. */
+  function editsFor(replies: readonly string[] = []) {
+    const answers = all.value.filter(({ replyId }) => replies.includes(replyId))
+    const redone = answers.flatMap((one) => [one, ...laterThan(one)]).map(({ proposalId }) => proposalId)
+    const isWaiting = ({ proposalId, laterId, isContested }: ChapterEditProposal) =>
+      !isContested && !redone.includes(proposalId) && (!laterId || redone.includes(laterId))
+    return { redone, waitingEdits: pendingEditProposals.value.filter(isWaiting) }
+  }
+
   /** The version before it counts again, or belongs to the one after it. */
   function turnDown(id: string): void {
     const { laterId } = all.value.find(({ proposalId }) => proposalId === id) ?? {}
@@ -126,7 +135,7 @@ export function createProposals(store: AppStore) {
   }
 
   /** Each proposal of a reply contains the earlier ones, and takes their place. A later version stands behind the former. */
-  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, insteadOf: string[] = []): void {
+  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string, redone: string[] = []): void {
     const isHere = (one: ChapterEditProposal) => textKeyOf(one) === textKeyOf(edit)
     const earlier = all.value.find((one) => one.replyId === replyId && isHere(one))
     const { editType } = earlier && earlier.editType !== 'replace' ? earlier : edit
@@ -134,11 +143,8 @@ export function createProposals(store: AppStore) {
     const quote = `${earlier?.quote ?? ''}\n${edit.quote}`
     const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
     const proposal: ChapterEditProposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount }
-    const answers = all.value
-      .filter((one) => insteadOf.includes(one.replyId))
-      .flatMap((one) => [one, ...laterThan(one)])
     const isFormer = (one: ChapterEditProposal) =>
-      edit.formerIds?.includes(one.proposalId) || answers.includes(one) || isRewritten(one, proposal)
+      [...redone, ...(edit.formerIds ?? [])].includes(one.proposalId) || isRewritten(one, proposal)
     const versions = all.value.map((one) => {
       if (one === earlier) return proposal
       return !one.laterId && isHere(one) && isFormer(one) ? { ...one, laterId: proposalId } : one
@@ -253,6 +259,7 @@ export function createProposals(store: AppStore) {
 
   return {
     pendingEditProposals,
+    editsFor,
     isAccepting,
     receiveProposal,
     dismissEditProposal: turnDown,

@@ -41,29 +41,21 @@ it('tells what the last edit has proposed, as the author speaks of it', async ()
   expect(context.recentMessages?.map((message) => message.edits)).toEqual([undefined, edits, undefined, undefined])
 })
 
-it('an answer that is asked anew is told no more, neither as said nor as waiting, nor is the one before it', async () => {
+it('an answer that is asked anew is told no more, and of what waits only that for the open texts', async () => {
   const { store } = await startStore(aPayload({ chapters: [aChapter()] }))
   const history = ['写开头', '好了', '接着写', '接上了', '接着写', '又接上了'].map((text, at) =>
     newMessage(at % 2 ? 'assistant' : 'user', text),
   )
-  const [, opening, , next, , again] = history.map(({ id }) => id)
-  const edit = { chapterId: 'c1', documentId: '', editType: 'append', preview: '', oldContent: '', newContent: '' }
-  const waitingEdits = [opening!, next!, again!].map((replyId) => {
-    return { ...edit, proposalId: replyId, replyId, laterId: replyId === next ? again : '', isContested: false }
+  const edit = { proposalId: '', editType: 'append', preview: '', oldContent: '', newContent: '' }
+  const waitingEdits = ['c1:', 'c1:d1', 'c2:'].map((place) => {
+    const [chapterId = '', documentId = ''] = place.split(':')
+    return { ...edit, chapterId, documentId }
   })
-  // Of a document that isn't open, and what would take back words that its author has chosen.
-  const other = { ...edit, proposalId: 'p', replyId: 'p', laterId: '', isContested: false }
-  waitingEdits.push({ ...other, documentId: 'd1' }, { ...other, isContested: true })
-  const turn = { prompt: '接着写', selection: null, history, enabledContextModules: [], waitingEdits }
-  const material = (await readTurnMaterial(store))!
-  const told = (...insteadOf: string[]) => {
-    const { recentMessages, waitingEdits } = buildTurnRequest(store, material, { ...turn, insteadOf }).context
-    return [recentMessages, waitingEdits].map((all) => all?.length)
-  }
-  expect([told(), told(next!, again!)]).toEqual([
-    [6, 2],
-    [2, 1],
-  ])
+  const insteadOf = [history[3]!.id, history[5]!.id]
+  const turn = { prompt: '接着写', selection: null, history, enabledContextModules: [], waitingEdits, insteadOf }
+  const { context } = buildTurnRequest(store, (await readTurnMaterial(store))!, turn)
+  expect(context.recentMessages?.map(({ content }) => content)).toEqual(['写开头', '好了'])
+  expect(context.waitingEdits).toEqual([waitingEdits[0]])
 })
 
 it('a short novel is written by its own craft, whoever is asked', async () => {

@@ -37,7 +37,7 @@ export interface Turn {
   history: readonly ChapterAssistantMessage[]
   enabledContextModules: readonly string[]
   /** What earlier replies have proposed. */
-  waitingEdits?: readonly (ProposedEdit & { replyId: string; laterId?: string; isContested?: boolean })[]
+  waitingEdits?: readonly ProposedEdit[]
 }
 
 /** The open chapter with the author's latest words, and its neighbours. Nothing when it is gone meanwhile. */
@@ -83,14 +83,8 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
   const { template, selection, insteadOf = [] } = turn
-  const edits = (turn.waitingEdits ?? []).filter(
-    ({ chapterId, documentId, isContested }) =>
-      !isContested && chapterId === chapter.id && ['', document?.id].includes(documentId),
-  )
-  /** The new reply may change again what these have changed. */
-  const redone = edits.filter(({ replyId }) => insteadOf.includes(replyId)).map(({ proposalId }) => proposalId)
-  const waitingEdits = edits.filter(
-    ({ proposalId, laterId }) => !redone.includes(proposalId) && (!laterId || redone.includes(laterId)),
+  const waitingEdits = turn.waitingEdits?.filter(
+    ({ chapterId, documentId }) => chapterId === chapter.id && ['', document?.id].includes(documentId),
   )
   // Whoever is told of a reply goes on from it.
   const history = turn.history.filter((_, at, all) => !all.slice(at, at + 2).some(({ id }) => insteadOf.includes(id)))

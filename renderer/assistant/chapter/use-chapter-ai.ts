@@ -25,7 +25,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   const store = useAppStore()
   const humanize = useChapterHumanize()
   const { current, open, runTurn, endTurn, saveConversation, ...conversations } = createSessions(store)
-  const { receiveProposal, ...proposals } = createProposals(store)
+  const { receiveProposal, editsFor, ...proposals } = createProposals(store)
   const diversions: Diversions = { runShortDramaHumanize: humanize.run, continueFineStoryboard }
 
   /** Before its turn begins. */
@@ -54,7 +54,8 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   const saveMeanwhile = (conversation: Conversation) => void saveConversation(conversation).catch(() => undefined)
 
   async function answer(material: TurnMaterial, turn: Turn, conversation: Conversation): Promise<void> {
-    const request = buildTurnRequest(store, material, turn)
+    const { redone, waitingEdits } = editsFor(turn.insteadOf)
+    const request = buildTurnRequest(store, material, { ...turn, waitingEdits })
     const chapterId = material.around.chapter.id
     const saving = createTimer(() => saveMeanwhile(conversation))
     const insteadOf = turn.insteadOf?.[0]
@@ -64,7 +65,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
 
     function onProgress(event: AiStreamProgress): void {
       if (event.type === 'agent_status') conversation.agentStatus = event.message
-      else if (event.type === 'edit_proposed') receiveProposal(event, material.project.id, reply.id, turn.insteadOf)
+      else if (event.type === 'edit_proposed') receiveProposal(event, material.project.id, reply.id, redone)
       else {
         conversation.reply = reply = withReplyProgress(reply, event)
         saving.startWithin(SAVE_INTERVAL_MS)
@@ -114,10 +115,9 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     return async () => {
       const turn = runTurn(conversation, () => {
         if (route.kind === 'diversion') return route.run().then((text) => say(text, conversation))
-        const waitingEdits = proposals.pendingEditProposals.value
-        const { insteadOf: asked = insteadOf } = history.find(({ id }) => id === insteadOf) ?? {}
-        const replies = history.filter(({ id, insteadOf: first = id }) => first === asked).map(({ id }) => id)
-        const modules = { insteadOf: replies, waitingEdits, enabledContextModules: enabledContextModules.value }
+        const first = history.find(({ id }) => id === insteadOf)?.insteadOf ?? insteadOf
+        const replies = history.filter((one) => (one.insteadOf ?? one.id) === first).map(({ id }) => id)
+        const modules = { insteadOf: replies, enabledContextModules: enabledContextModules.value }
         return answer(material, { prompt, template: route.template, selection, history, ...modules }, conversation)
       })
       saveMeanwhile(conversation)

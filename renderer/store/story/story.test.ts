@@ -184,9 +184,9 @@ it('deletes an empty episode with its item, but none that holds something, and n
 })
 
 it('a blank chapter of a novel lets a deleted plot go, and tells the next one with its number', async () => {
-  const names = ['雨', '账本', '渡口', '真相', '归航']
+  const names = ['雨', '账本', '渡口', '真相', '归航', '尾声']
   const outlineItems = names.map((name, at) =>
-    anOutlineItem({ id: name, title: `第${at + 1}章：${name}`, summary: name }),
+    anOutlineItem({ id: name, title: name === '尾声' ? name : `第${at + 1}章：${name}`, summary: name }),
   )
   const chapters = outlineItems.map(({ id, title, summary }) => aChapter({ id, title, summary, outlineItemId: id }))
   const { store } = await startStore(aPayload({ chapters, outlineItems }))
@@ -196,7 +196,8 @@ it('a blank chapter of a novel lets a deleted plot go, and tells the next one wi
   // The one that takes its place may have been planned before.
   store.createOutlineItemsAfter('雨', [{ title: '第1章：雪', summary: '雪' }])
   for (const id of names) await store.deleteOutlineItem(id)
-  store.createOutlineItem({ title: '第3章：灯市', summary: '灯市' })
+  for (const [title, summary] of Object.entries({ '第3章：灯市': '灯市', 尾声: '十年以后' }))
+    store.createOutlineItem({ title, summary })
   const { summaryOf } = bookOf(store)
   expect(store.chapters.map((chapter) => [chapter.title, summaryOf(chapter)])).toEqual([
     ['第1章：雪', '雪'],
@@ -204,6 +205,7 @@ it('a blank chapter of a novel lets a deleted plot go, and tells the next one wi
     ['第3章：雪夜', '灯市'],
     ['第4章：真相', '作者自己的打算'],
     ['第5章：新章节', '待补充章节摘要'],
+    ['尾声', '十年以后'],
   ])
 })
 

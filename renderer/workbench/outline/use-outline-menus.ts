@@ -24,7 +24,7 @@ interface Editors {
 
 /** One menu serves all rows, of which a long book has hundreds. */
 export function useOutlineMenus({ editItem, addBehind, editVolume }: Editors) {
-  const { store, words } = useProject()
+  const { store, kind, words } = useProject()
   const message = useMessage()
   const confirm = useConfirm()
   const lock = useDraftLock()
@@ -40,8 +40,7 @@ export function useOutlineMenus({ editItem, addBehind, editVolume }: Editors) {
       (lock.refuses('删除大纲节点') || (await refusesWhileMaking(ids, '本集正在生成内容，完成或取消后才能删除。')))
     if (await isRefused()) return
     const stays = staying.map(({ title }) => `“${title}”`).join('、')
-    const chapter = store.currentProject?.projectKind === 'short-drama' ? undefined : chapterOf(item)
-    const isBlank = chapter && store.getChapterWordCount(chapter.id) === 0
+    const chapters = kind.value === 'novel' ? bookOf(store).tellersOf(item.id) : []
     await confirm({
       title: '确认删除节点',
       content: [
@@ -50,7 +49,8 @@ export function useOutlineMenus({ editItem, addBehind, editVolume }: Editors) {
         ids.length > 0 && '它的空白分集会一起删除。',
         !stays && describeMoved(store.episodesMovedWithout([item])),
         stays && `分集${stays}会保留；不需要时，请在章节列表中删除。`,
-        isBlank && '它的空白章节会留下，等待新的剧情；不需要时，请在章节列表中删除。',
+        chapters.some(({ id }) => store.getChapterWordCount(id) === 0) &&
+          '它的空白章节会留下，等待新的剧情；不需要时，请在章节列表中删除。',
       ]
         .filter(Boolean)
         .join(''),
@@ -123,9 +123,7 @@ export function useOutlineMenus({ editItem, addBehind, editVolume }: Editors) {
       { label: '编辑', run: () => editItem(item) },
       { label: `${chapterOf(item) ? '打开' : '创建'}${words.value.unit}`, run: () => writeItem(item) },
       // In a drama the number in the title is the place.
-      ...(store.currentProject?.projectKind === 'short-drama'
-        ? []
-        : [{ label: '在后面新增节点', run: () => addBehind(item) }]),
+      ...(kind.value === 'novel' ? [{ label: '在后面新增节点', run: () => addBehind(item) }] : []),
       { label: '删除', run: () => deleteItem(item) },
     ])
   }
