@@ -1,6 +1,7 @@
 // All that the outline of one episode needs, or the outlines of several that are planned as one stretch.
 
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
+import { evenLimit } from '@shared/ai/context-budget'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
 import { ensureGroupAllocation, placeOf, resolveFusionGroup, wantsOutline } from './board'
@@ -33,6 +34,8 @@ interface OutlineRequest {
   group?: FusionEpisodeGroup
   /** What the author asks for this time. */
   instruction: string
+  /** In characters, for the texts of those that are written. */
+  textRoom: number
   forcedSkillIds?: readonly string[]
 }
 
@@ -174,7 +177,7 @@ export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
       ...finishedAround(board, [episode], [episodeNumber, episodeNumber]),
       ...futureSourcesAfter(board, episodeNumber),
     ],
-    currentDraft: compactWrittenOutline(episode),
+    currentDraft: compactWrittenOutline(episode, request.textRoom),
     sourceChapterRanges: evidence.sourceChapterRanges,
     sourceEvidence,
     sourceDialogueQuotes,
@@ -194,11 +197,13 @@ export function buildFusionOutlineBatchContext(request: FusionOutlineBatchReques
     BATCH_SOURCE_LIMIT,
   )
   const toldIds = new Set(groupSources.map(({ id }) => id))
+  const texts = episodes.map(({ scriptDraft }) => (scriptDraft?.status === 'confirmed' ? scriptDraft.screenplay : ''))
+  const maxText = evenLimit(texts, request.textRoom)
   const requested = episodes.map((slot) => ({
     episodeNumber: slot.episodeNumber,
     // A block of the group lies on its episodes too, and need not be read twice.
     sources: compacted(slot.sourceBlocks.filter(({ id }) => !toldIds.has(id)).slice(0, 4), FUTURE_SOURCE_LENGTH),
-    currentDraft: compactWrittenOutline(slot),
+    currentDraft: compactWrittenOutline(slot, maxText),
   }))
   const chapters = uniqueBy(
     evidence.flatMap(({ sourceEvidence }) => sourceEvidence),

@@ -49,11 +49,11 @@ export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {
 
 const WRITTEN_ALREADY = '（已经写好的正文，前后都与它相接。大纲照它写，标题不改；素材或用户要求另有安排的地方除外）'
 
-/** For another outline of an episode whose text is there already. */
-export function compactWrittenOutline(slot: FusionEpisodeSlot) {
+/** For another outline of an episode whose text is there already, of which so many characters are told. */
+export function compactWrittenOutline(slot: FusionEpisodeSlot, maxText: number) {
   const outline = compactEpisodeOutline(slot)
   if (slot.scriptDraft?.status !== 'confirmed') return outline
-  return { ...outline, screenplay: WRITTEN_ALREADY + compactExcerpt(slot.scriptDraft.screenplay, 4000) }
+  return { ...outline, screenplay: WRITTEN_ALREADY + compactExcerpt(slot.scriptDraft.screenplay, maxText) }
 }
 
 /** An episode may have no entry in its group's plan, or one that was stored damaged. */

@@ -1,4 +1,5 @@
 import { flawOf, isAiCanceled } from '@renderer/ai/client'
+import { roomOnLine } from '@renderer/ai/context/rooms'
 import type { Series } from '@renderer/ai/series'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
@@ -7,13 +8,14 @@ import { changeGroup, findEpisode, resolveFusionGroup } from '@shared/fusion/boa
 import { withLedger } from '@shared/fusion/continuity'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
 import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline } from '@shared/fusion/results'
-import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
+import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
 import { noteAnew, wants } from './wanted'
 
 const EPISODE_TIMEOUT_MS = 300_000
+const TEXT_ROOM = 40_000
 export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
 
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
@@ -57,6 +59,12 @@ async function whileMarked<Result>(run: FusionRun, numbers: readonly number[], w
   }
 }
 
+/** Ten written chapters may be longer than all that a short line can hold. */
+const materialOf = ({ projectId, forcedSkillIds }: FusionRun, board: FusionWorkspaceState, instruction: string) => ({
+  ...{ projectId, board, instruction, forcedSkillIds },
+  textRoom: roomOnLine(TEXT_ROOM),
+})
+
 /** One request for all these episodes, so that they are planned as one stretch. */
 async function requestGroup(
   run: FusionRun,
@@ -78,13 +86,10 @@ async function requestGroup(
     context: {
       ...run.ofProject(board, numbers, instruction),
       ...buildFusionOutlineBatchContext({
-        projectId: run.projectId,
-        board,
+        ...materialOf(run, board, instruction),
         group: board.groups.find((group) => group.id === id),
         episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
         evidence: [...inputs.values()].map(({ evidence }) => evidence),
-        instruction,
-        forcedSkillIds: run.forcedSkillIds,
       }),
     },
     failureText: `${outlineShort}生成失败`,
@@ -250,13 +255,10 @@ export function createOutlineGeneration(messages: StudioMessages) {
         context: {
           ...run.ofProject(board, [episodeNumber], instruction),
           ...buildFusionOutlinePromptContext({
-            projectId: run.projectId,
-            board,
+            ...materialOf(run, board, instruction),
             episode,
             group: resolveFusionGroup(board, episodeNumber),
             evidence: noted.evidence,
-            instruction,
-            forcedSkillIds: run.forcedSkillIds,
           }),
         },
         failureText,
