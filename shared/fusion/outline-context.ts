@@ -36,7 +36,6 @@ interface OutlineRequest {
   instruction: string
   /** In characters, for the texts of those that are written. */
   textRoom: number
-  forcedSkillIds?: readonly string[]
 }
 
 interface FusionOutlineRequest extends OutlineRequest {
@@ -120,7 +119,7 @@ const finishedAround = (
 
 /** What any outline of the project is told, from the first episode asked for to the last. */
 function projectMaterial(
-  { projectId, board: present, instruction, forcedSkillIds }: OutlineRequest,
+  { projectId, board: present, instruction }: OutlineRequest,
   range: readonly [number, number],
   stages: ReturnType<typeof compactFusionOutlineStages>,
   sourceText: string,
@@ -150,7 +149,6 @@ function projectMaterial(
     globalInstruction: board.globalInstruction.trim() === instruction.trim() ? '' : board.globalInstruction,
     adaptationToneProfile: board.adaptationToneProfile ?? null,
     userPrompt: instruction,
-    forcedSkillIds,
   }
 }
 

@@ -225,7 +225,6 @@ interface FusionScriptRequest {
   rewriteInstruction?: string
   /** For a rewrite. */
   includeCurrentCandidate?: boolean
-  forcedSkillIds?: readonly string[]
 }
 
 export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
@@ -285,6 +284,5 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     userPrompt: board.globalInstruction,
     rewriteInstruction,
     previousCandidate: includeCurrentCandidate ? compactCandidate(slot) : null,
-    forcedSkillIds: request.forcedSkillIds,
   } satisfies FusionScriptContext
 }

@@ -8,7 +8,7 @@ import { changeGroup, findEpisode, resolveFusionGroup } from '@shared/fusion/boa
 import { withLedger } from '@shared/fusion/continuity'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
 import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline } from '@shared/fusion/results'
-import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
@@ -59,12 +59,6 @@ async function whileMarked<Result>(run: FusionRun, numbers: readonly number[], w
   }
 }
 
-/** Ten written chapters may be longer than all that a short line can hold. */
-const materialOf = ({ projectId, forcedSkillIds }: FusionRun, board: FusionWorkspaceState, instruction: string) => ({
-  ...{ projectId, board, instruction, forcedSkillIds },
-  textRoom: roomOnLine(TEXT_ROOM),
-})
-
 /** One request for all these episodes, so that they are planned as one stretch. */
 async function requestGroup(
   run: FusionRun,
@@ -86,10 +80,13 @@ async function requestGroup(
     context: {
       ...run.ofProject(board, numbers, instruction),
       ...buildFusionOutlineBatchContext({
-        ...materialOf(run, board, instruction),
+        projectId: run.projectId,
+        board,
         group: board.groups.find((group) => group.id === id),
         episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
         evidence: [...inputs.values()].map(({ evidence }) => evidence),
+        instruction,
+        textRoom: roomOnLine(TEXT_ROOM),
       }),
     },
     failureText: `${outlineShort}生成失败`,
@@ -255,10 +252,13 @@ export function createOutlineGeneration(messages: StudioMessages) {
         context: {
           ...run.ofProject(board, [episodeNumber], instruction),
           ...buildFusionOutlinePromptContext({
-            ...materialOf(run, board, instruction),
+            projectId: run.projectId,
+            board,
             episode,
             group: resolveFusionGroup(board, episodeNumber),
             evidence: noted.evidence,
+            instruction,
+            textRoom: roomOnLine(TEXT_ROOM),
           }),
         },
         failureText,

@@ -41,7 +41,6 @@ async function writeScript(
       allocation: allocationOfEpisode(board, episodeNumber),
       rewriteInstruction,
       includeCurrentCandidate: isRewrite,
-      forcedSkillIds: run.forcedSkillIds,
     }),
   }
   const { input, settings } = run.task({
