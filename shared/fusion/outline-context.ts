@@ -29,7 +29,6 @@ const MERGE_LIMIT = 20
 const MERGE_REACH = 2
 
 interface OutlineRequest {
-  projectId: string
   board: FusionWorkspaceState
   group?: FusionEpisodeGroup
   /** What the author asks for this time. */
@@ -119,7 +118,7 @@ const finishedAround = (
 
 /** What any outline of the project is told, from the first episode asked for to the last. */
 function projectMaterial(
-  { projectId, board: present, instruction }: OutlineRequest,
+  { board: present, instruction }: OutlineRequest,
   range: readonly [number, number],
   stages: ReturnType<typeof compactFusionOutlineStages>,
   sourceText: string,
@@ -127,7 +126,6 @@ function projectMaterial(
   const board = boardBefore(present, range[0])
   const merges = board.adaptationCharacterMergeLedger ?? []
   return {
-    projectId,
     projectKind: board.projectKind,
     adaptationMode: board.adaptationMode,
     targetPlatform: board.targetPlatform,

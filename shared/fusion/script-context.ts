@@ -217,7 +217,6 @@ function compactCandidate(slot: FusionEpisodeSlot | undefined) {
 }
 
 interface FusionScriptRequest {
-  projectId: string
   current: FusionWorkspaceState
   episodeNumber: number
   evidence: Pick<FusionEpisodeEvidence, 'sourceEvidence' | 'sourceChapterRanges'>
@@ -260,7 +259,6 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const merges = mergesIn(board.adaptationCharacterMergeLedger ?? [], characterIds, mentionText, episodeNumber)
 
   return {
-    projectId: request.projectId,
     adaptationMode: board.adaptationMode,
     targetPlatform: board.targetPlatform,
     dramaMode: board.dramaMode,

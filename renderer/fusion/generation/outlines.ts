@@ -12,7 +12,7 @@ import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
-import { noteAnew, wants } from './wanted'
+import { noteAnew, noteMade, wants } from './wanted'
 
 const EPISODE_TIMEOUT_MS = 300_000
 const TEXT_ROOM = 40_000
@@ -80,7 +80,6 @@ async function requestGroup(
     context: {
       ...run.ofProject(board, numbers, instruction),
       ...buildFusionOutlineBatchContext({
-        projectId: run.projectId,
         board,
         group: board.groups.find((group) => group.id === id),
         episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
@@ -100,6 +99,8 @@ async function requestGroup(
     { asStep: replaced.some(({ draft }) => draft) },
   )
   const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
+  const made = replaced.filter(({ episodeNumber }) => !missing.includes(episodeNumber))
+  noteMade(run.projectId, 'outline', made)
   if (missing.length > 0) {
     const text = `第${missing.join('、')}${unit}未返回${outlineShort}`
     const { refusal } = result
@@ -252,7 +253,6 @@ export function createOutlineGeneration(messages: StudioMessages) {
         context: {
           ...run.ofProject(board, [episodeNumber], instruction),
           ...buildFusionOutlinePromptContext({
-            projectId: run.projectId,
             board,
             episode,
             group: resolveFusionGroup(board, episodeNumber),

@@ -105,7 +105,7 @@ export function beginFusionRun() {
     ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({
       ...projectRules(store, board(), projectId),
       ...storyAround(store, projectId, told, numbers, wish),
-      forcedSkillIds,
+      ...{ projectId, forcedSkillIds },
     }),
     /** Without any, a request would be about nothing, and cost as much. */
     hasMaterial(wish = ''): boolean {
