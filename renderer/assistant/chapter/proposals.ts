@@ -84,10 +84,12 @@ const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean
 
 /** Marks the former versions; later ones stand behind them. What only a former one had taken in counts again. */
 function withFormerMarked(edits: readonly ChapterEditProposal[]): ChapterEditProposal[] {
-  return edits.reduceRight<ChapterEditProposal[]>((behind, one) => {
-    const isReplaced = behind.some((later) => !later.isFormer && replaces(later, one))
-    return [isReplaced ? { ...one, isFormer: true } : one, ...behind]
-  }, [])
+  const marked: ChapterEditProposal[] = []
+  for (const one of edits.toReversed()) {
+    const isReplaced = marked.some((later) => !later.isFormer && replaces(later, one))
+    marked.unshift(isReplaced ? { ...one, isFormer: true } : one)
+  }
+  return marked
 }
 
 /** The edits that wait for the author. Nothing of them is in a chapter yet. */
