@@ -1,3 +1,5 @@
+import type { ChapterRecord } from '@shared/chapters/types'
+import { numberOf } from '@shared/outline/next-number'
 import { aChapter, anOutlineItem } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { changeEpisode } from './board'
@@ -21,16 +23,24 @@ test.each([
   expect(episodes.flatMap((slot) => (slot.chapterId ? `${slot.episodeNumber}-${slot.chapterId}` : []))).toEqual(counted)
 })
 
-test('behind episodes in another order, a text is that of the next one', () => {
-  const outlineItems = ['第2集：雨夜', '第1集：当票'].map((title, at) => anOutlineItem({ id: `o${at + 1}`, title }))
-  const board = outlineItems.reduce(
+test.each([
+  ['behind episodes in another order', [2, 1], ['第3集：夜宴'], '第3集：夜宴'],
+  ['not between them', [3, 1], ['第2集：她的梦', '第4集：夜宴'], '第4集：夜宴'],
+  ['not one that is named only', [1, 2], ['第3集：账本（空）', '第4集：夜宴'], '第4集：夜宴'],
+])('a text is that of the next episode, %s', (_, numbers, titles, expected) => {
+  const planned = numbers.map((number, at) => anOutlineItem({ id: `o${at + 1}`, title: `第${number}集：甲${at + 1}` }))
+  const board = planned.reduce(
     (held, { id, title }, at) =>
-      changeEpisode(held, at + 1, (slot) => ({ ...slot, outlineItemId: id, draft: aDraft({ title }) })),
+      changeEpisode(held, at + 1, (slot) => ({ ...slot, outlineItemId: id, chapterId: id, draft: aDraft({ title }) })),
     aBoard(4),
   )
-  const chapters = [aChapter({ title: '第3集：夜宴', outlineItemId: '' })]
-  const { episodes } = takeFromProject(board, { chapters, outlineItems, isWritten: () => true })
-  expect(episodes.map(({ chapterId }) => chapterId)).toEqual(['', '', 'c1', ''])
+  const chapters = [
+    ...planned.map(({ id, title }) => aChapter({ id, title, outlineItemId: id })),
+    ...titles.map((title) => aChapter({ id: title, title, outlineItemId: '' })),
+  ].sort((a, b) => numberOf(a)! - numberOf(b)!)
+  const isWritten = ({ title }: ChapterRecord) => !title.includes('空')
+  const { episodes } = takeFromProject(board, { chapters, outlineItems: planned, isWritten })
+  expect(episodes[2]!.chapterId).toBe(expected)
 })
 
 test('an episode that was planned and written in the project under its name is not written again', () => {

@@ -2,10 +2,10 @@
 import { bookOf } from '@shared/chapters/book'
 import { ownNameOf, uniqueIndex, uniquePairs } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { nextFree, unitNumberOf } from '@shared/outline/next-number'
+import { nextFree, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
-import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
+import { cleanEpisodeTitleBody, hasOwnName } from '@shared/text/episode-titles'
 import { isClosingUnit } from '@shared/text/unit-names'
 import { lettersOf } from '@shared/text/wording'
 import { isSameValue, nowIso } from '@shared/values'
@@ -45,25 +45,19 @@ const nameOf = (unit: Pick<Unit, 'title'> | null) => (unit ? lettersOf(ownNameOf
 const isBetween = (chapter: ChapterRecord, [own, planned]: [string, string]) =>
   cleanEpisodeTitleBody(chapter.title) === '新分集' || !(own.startsWith(planned) || planned.startsWith(own))
 
-function unitsOf(book: Book): Unit[] {
-  const { chapterOf, unplannedChapters } = bookOf(book)
-  return [
-    ...book.outlineItems.map((item) => ({ title: item.title, item, chapter: chapterOf(item.id) })),
-    ...unplannedChapters()
-      .filter(book.isWritten)
-      .map((chapter) => ({ title: chapter.title, chapter })),
-  ]
-}
-
 /**
  * Gives each episode without an outline what stands under its number: the next free one behind that of the episode before it.
  * One with an outline has what bears its name, else an item without a plot. No outline is touched where both have one.
  */
 export function takeFromProject(board: FusionWorkspaceState, book: Book): FusionWorkspaceState {
-  const { itemOf, plotOf } = bookOf(book)
+  const { itemOf, chapterOf, plotOf, unplannedChapters } = bookOf(book)
+  const unplanned = unplannedChapters()
+  const units: Unit[] = [
+    ...book.outlineItems.map((item) => ({ title: item.title, item, chapter: chapterOf(item.id) })),
+    ...unplanned.filter(book.isWritten).map((chapter) => ({ title: chapter.title, chapter })),
+  ]
   const own = board.episodes.filter(hasOutline)
   const known = new Set(own.flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]))
-  const units = unitsOf(book)
   const free = units.filter(({ item, chapter }) => ![item, chapter].some((each) => each && known.has(each.id)))
   const pairs = uniquePairs(own, free, ({ draft }) => nameOf(draft), nameOf)
   const named = new Map(pairs.filter(([{ outlineItemId, chapterId }]) => !outlineItemId && !chapterId))
@@ -75,8 +69,7 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
     (unit) => (unitNumberOf(unit.title) && isEnding(unit) ? 'last' : String(unitNumberOf(unit.title) ?? '')),
   )
 
-  function withUnit(slot: FusionEpisodeSlot, unit?: Unit): FusionEpisodeSlot {
-    const { item, chapter } = unit ?? {}
+  function withUnit(slot: FusionEpisodeSlot, { item, chapter }: Partial<Unit> = {}): FusionEpisodeSlot {
     const tied = { ...slot, outlineItemId: item?.id ?? '', chapterId: chapter?.id ?? '' }
     if (named.has(slot)) return tied
     if (slot.draft && hasOutline(slot)) {
@@ -89,12 +82,19 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
     return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written: NOTHING, draft }
   }
 
-  const passed: number[] = []
+  const isNovel = board.projectKind === 'novel'
+  const blank = isNovel ? [] : unplanned.filter((one) => hasOwnName(one.title) && !book.isWritten(one))
+  const story = isNovel ? book.outlineItems : book.chapters
+  const told = new Set<string>()
+  const passed = [0]
   const episodes = board.episodes.map((slot) => {
-    const number = nextFree(passed)
+    // What its author has put before an earlier episode, or has only named, tells none, but may replace a deleted one.
+    const last = Math.max(passed.at(-1)!, ...unitNumbers(story.filter(({ id }) => told.has(id)).slice(-1)))
+    const number = nextFree(slot.outlineItemId ? passed : [...unitNumbers(blank), ...passed, last])
     const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(number)
     const present = withUnit(slot, named.get(slot) ?? numbered.get(place))
     passed.push(unitNumberOf(itemOf(present)?.title ?? '') ?? number)
+    told.add(present.outlineItemId).add(present.chapterId)
     return isSameValue(present, slot) ? slot : present
   })
   return episodes.some((slot, at) => slot !== board.episodes[at]) ? { ...board, episodes } : board

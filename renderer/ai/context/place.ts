@@ -49,9 +49,8 @@ export function endAmong(project: ProjectRecord, workspace: ProjectWorkspace, ch
   const number = numberOf(chapter) ?? book.length
   const texts = project.projectKind === 'short-drama' ? [chapter.title, bookOf(workspace).plotOf(chapter)] : []
   const planned = lengthOf(project, workspace)
-  const { episodes = [] } = workspace.fusionWorkspace ?? {}
   // Where others of the board were deleted, its last one has an earlier number than planned.
-  const isLastOfBoard = episodes.length === planned && episodes.at(-1)?.chapterId === chapter.id
+  const isLastOfBoard = workspace.fusionWorkspace?.episodes[planned - 1]?.chapterId === chapter.id
   const length = isLastOfBoard || texts.some(saysEnd) ? number : planned
   return number <= length && length < number + count ? length : 0
 }

@@ -425,12 +425,26 @@ test('what its author has written behind a group joins the next one when that is
   const own = store.createChapter(first!.id)
   store.updateChapter(own, { title: '第11集：夜宴' })
   store.updateChapterContent('仇人都在席上。', own)
-  put(12, { draft: aDraft({ title: '第12集：甲12' }) })
+  store.createOutlineItem({ volumeId: first!.id, title: '第12集：早市', summary: '她去典当。' })
+  put(13, { draft: aDraft({ title: '第13集：甲13' }) })
   studio.takeOver(store.selectedProjectId)
-  expect(findNewItems(store, studio.board!, [slot(11)!, slot(12)!])).toEqual([{ title: '第12集' }])
-  sync([11, 12])
-  const written = store.chapters.map(({ title, volumeId }) => [title, volumeId])
-  expect(written).toEqual(['第11集：夜宴', '第12集：甲12'].map((title) => [title, second!.id]))
+  expect(findNewItems(store, studio.board!, [slot(11)!, slot(13)!])).toEqual([{ title: '第13集' }])
+  sync([11, 12, 13])
+  const places = (list: readonly { title: string; volumeId: string }[]) =>
+    list.map(({ title, volumeId }) => [title, volumeId])
+  const expected = ['第11集：夜宴', '第12集：早市', '第13集：甲13'].map((title) => [title, second!.id])
+  expect([store.chapters, store.outlineItems].map(places)).toEqual([expected, expected])
+})
+
+test('an episode whose group was deleted goes behind the group before it', async () => {
+  const { store, sync, put } = await openBoard()
+  const [first, second] = store.outlineVolumes
+  for (const number of [1, 11]) put(number, { draft: aDraft({ title: `第${number}集：甲` }) })
+  store.createOutlineVolume({ title: '番外' })
+  store.deleteOutlineVolume(second!.id)
+  sync([1])
+  sync([11])
+  expect(store.outlineItems.map(({ volumeId }) => volumeId)).toEqual([first!.id, first!.id])
 })
 
 test('what the author has rewritten in the project is replaced only when he says so', async () => {

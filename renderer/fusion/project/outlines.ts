@@ -41,8 +41,6 @@ interface Applying {
   keeps: boolean
 }
 
-const formalItem = (store: AppStore, episode: FusionEpisodeSlot) => bookOf(store).itemOf(episode)
-
 /** An episode whose outline was deleted in the project comes back only by its own button. */
 export const isDeletedThere = (book: Book, episode: FusionEpisodeSlot): boolean =>
   episode.outlineItemId !== '' && !bookOf(book).itemOf(episode)
@@ -55,7 +53,7 @@ const isApplied = ({ appliedAt, draft }: FusionEpisodeSlot) => appliedAt !== '' 
 /** The project's outlines which applying these episodes would replace, though the board does not know their texts. */
 export function contestedItems(store: AppStore, episodes: readonly FusionEpisodeSlot[]): OutlineItem[] {
   return episodes.flatMap((episode) => {
-    const item = formalItem(store, episode)
+    const item = bookOf(store).itemOf(episode)
     return item && !isApplied(episode) && contestedTexts(episode, item).length > 0 ? item : []
   })
 }
@@ -123,15 +121,14 @@ export function placesInBook(store: AppStore, projectId: string, board: FusionWo
   const slots = new Map(episodes.map((slot) => [chapterOf(slot.outlineItemId)?.id ?? slot.chapterId, slot]))
   // A blank one that nobody has planned waits for whatever comes.
   const isBegun = ({ id, title }: ChapterRecord) => hasOwnName(title) || store.getChapterWordCount(id, projectId) > 0
-  const present = chapters
+  const places = chapters
     .map((chapter) => ({ chapter, slot: slots.get(chapter.id) }))
     .filter(({ chapter, slot }) => slot || itemOf(chapter) || isBegun(chapter))
-  const places = [...present]
-  const counted = highestFirst(present, ({ chapter }) => -(numberOf(chapter) ?? 0))
-  const own = present.flatMap(({ chapter, slot }) => (slot ? [] : chapter))
+  const counted = highestFirst(places, ({ chapter }) => -(numberOf(chapter) ?? 0))
+  const own = places.flatMap(({ chapter, slot }) => (slot ? [] : chapter))
   const taken = [...unitNumbers(own.filter((chapter) => !(givesWay && itemOf(chapter)))), 0]
   for (const slot of episodes) {
-    const held = present.find((place) => place.slot === slot)
+    const held = places.find((place) => place.slot === slot)
     const number = (held && numberOf(held.chapter)) ?? nextFree(taken)
     // A deleted one leaves its number to what its author has planned there, else, in a drama, to the next.
     if (held || !slot.outlineItemId || own.some((chapter) => numberOf(chapter) === number)) taken.push(number)
@@ -160,23 +157,22 @@ function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: 
   const isPassing = isDrama && (isBetween || Boolean(episodes[at]?.scriptDraft))
   // An item of the author's may tell the same.
   const places = placesInBook(store, store.selectedProjectId, board, !isPassing)
-  const place = places.find(({ slot }) => slot === episodes[at])
-  const number = (place && numberOf(place.chapter)) ?? episodeNumber
+  const number = numberOf(places.find(({ slot }) => slot === episodes[at])!.chapter) ?? episodeNumber
   const taken = store.outlineItems.find((item) => numberOf(item) === number)
   const isOfBoard = episodes.some(({ outlineItemId }) => outlineItemId === taken?.id)
   return isDrama && (isOfBoard || isPassing) ? { number } : { number, taken, isOfBoard }
 }
 
-/** What the author has written for it, before it was planned there. */
-const ownTextOf = (store: AppStore, { chapterId }: FusionEpisodeSlot) =>
+/** What the author has written for it, or begun under its number, before it was planned there. */
+const ownTextOf = (store: AppStore, { chapterId }: FusionEpisodeSlot, number = 0) =>
   bookOf(store)
     .unplannedChapters()
-    .find(({ id }) => id === chapterId)
+    .find((chapter) => chapter.id === chapterId || (number > 0 && numberOf(chapter) === number))
 
 /** The items that applying these episodes would add, where nothing stands yet. */
 export const findNewItems = (store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) =>
   episodes.flatMap((episode) => {
-    if (!episode.draft || formalItem(store, episode) || ownTextOf(store, episode)) return []
+    if (!episode.draft || bookOf(store).itemOf(episode) || ownTextOf(store, episode)) return []
     const { number, taken } = findPlace(store, board, episode.episodeNumber)
     return taken ? [] : { title: `第${number}${fusionWords(board.projectKind).unit}` }
   })
@@ -195,7 +191,7 @@ export function applyEpisodeToFormal(
   const draft = episode?.draft
   if (!draft) return undefined
   const { unit } = fusionWords(board.projectKind)
-  const item = formalItem(store, episode)
+  const item = bookOf(store).itemOf(episode)
   let { outlineItemId, written } = episode
   if (!item) {
     const { number, taken, isOfBoard } = findPlace(store, board, episodeNumber)
@@ -204,12 +200,19 @@ export function applyEpisodeToFormal(
       warn(`第${number}${unit}已有${reason}请先在大纲中调整${unit}号，再同步画布的第${episodeNumber}${unit}。`)
       return undefined
     }
-    const group = resolveFusionGroup(board, episodeNumber)
-    const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
-    // The author's own text keeps its name, by which it finds its outline. An episode joins its group.
-    const own = ownTextOf(store, episode)
+    // The author may have deleted its group.
+    const groups = board.groups.filter(({ startEpisode }) => startEpisode <= episodeNumber)
+    const volume = groups.flatMap((group) => findGroupVolume(store.outlineVolumes, group, unit) ?? []).at(-1)
+    const isDrama = board.projectKind === 'short-drama'
+    const own = ownTextOf(store, episode, isDrama ? number : 0)
+    // The author's own text keeps its name, by which it finds its outline.
     const title = own && hasOwnName(own.title) ? own.title : titleAs(number, draft, board.projectKind)
-    if (own && board.projectKind === 'short-drama') store.updateChapter(own.id, { volumeId: volume?.id })
+    // An episode joins its group, with all that stands behind it.
+    const joining = own && isDrama ? store.chapters.slice(store.chapters.indexOf(own)) : []
+    for (const { id, outlineItemId: itemId } of joining.filter(({ volumeId }) => volumeId === own?.volumeId)) {
+      store.updateOutlineItem(itemId, { volumeId: volume?.id })
+      store.updateChapter(id, { volumeId: volume?.id })
+    }
     outlineItemId = store.createOutlineItem({ ...draft, title, volumeId: volume?.id, status: 'planned' })
     written = writtenTexts(store, outlineItemId)
   } else if (!isApplied(episode)) {
@@ -280,12 +283,10 @@ export function applyEpisodes(
     board,
   )
   if (applied === board) return undefined
+  const present = markReverseStagesStale(applied)
   const summary = group && collectionOf(store, applied, group)
-  if (!volume || !summary || volume.summary === summary) return markReverseStagesStale(applied)
-  if (!isOwnCollection) {
-    applying.warn(`《${volume.title}》的剧情合集里有改过的内容，没有替换；清空后会按现在的大纲重新汇总。`)
-    return markReverseStagesStale(applied)
-  }
-  store.updateOutlineVolume(volume.id, { summary })
-  return markReverseStagesStale(withCollection(applied, volume, summary))
+  if (!volume || !summary || volume.summary === summary) return present
+  if (isOwnCollection) store.updateOutlineVolume(volume.id, { summary })
+  else applying.warn(`《${volume.title}》的剧情合集里有改过的内容，没有替换；清空后会按现在的大纲重新汇总。`)
+  return isOwnCollection ? withCollection(present, volume, summary) : present
 }

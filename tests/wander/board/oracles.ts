@@ -1,18 +1,25 @@
 // What the project must keep while its author works on the board.
+import { isDeletedThere } from '@renderer/fusion/project/outlines'
 import { bookOf } from '@shared/chapters/book'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { Fault } from '../author'
 import { numberOf } from '../marks'
 import type { Planner } from './planner'
 
 /** The numbers that two have, those that none has, and whether all follow each other. */
 function count({ chapters, store }: Planner) {
+  const groupOf = ({ volumeId }: ChapterRecord) => store.outlineVolumes.findIndex(({ id }) => id === volumeId)
+  /** Who writes the next episode behind a group that is still to come has put it out of order. */
+  const isBehind = (chapter: ChapterRecord, former?: ChapterRecord) =>
+    !former || numberOf(chapter.title) > numberOf(former.title) + (groupOf(chapter) - groupOf(former) > 1 ? 1 : 0)
   const [numbers, planned] = [chapters, store.outlineItems].map((list) => list.map(({ title }) => numberOf(title)))
   const doubles = [numbers!, planned!].flatMap((list) =>
     list.filter((number, at) => number && list.indexOf(number) < at),
   )
   const all = [...numbers!, ...planned!]
   const gaps = Array.from({ length: Math.max(0, ...all) }, (_, at) => at + 1).filter((number) => !all.includes(number))
-  return { doubles, gaps, isInOrder: numbers!.every((number, at) => number > (numbers![at - 1] ?? 0)) }
+  return { doubles, gaps, isInOrder: chapters.every((chapter, at) => isBehind(chapter, chapters[at - 1])) }
 }
 
 /** Call it before the author does something on the board; what it answers, after it. */
@@ -57,8 +64,12 @@ export function watchProject(planner: Planner) {
     const { doubles, gaps, isInOrder } = count(planner)
     if (doubles.length > 0) throw new Fault('double-number', `${doubles} in ${titles}`)
     if (former.isInOrder && !isInOrder) throw new Fault('number-order', titles)
-    // Those which the board has still to bring keep their numbers.
-    const toCome = planner.board.episodes.filter(({ outlineItemId, chapterId }) => !outlineItemId && !chapterId).length
+    // Those which the board has still to bring keep their numbers, and one that was deleted before them leaves its own.
+    const { episodes } = planner.board
+    const isToCome = ({ outlineItemId, chapterId }: FusionEpisodeSlot) => !outlineItemId && !chapterId
+    const first = episodes.findIndex(isToCome)
+    const isInTurn = first < 0 || episodes.slice(first).every(isToCome)
+    const toCome = episodes.filter((slot) => isToCome(slot) || (!isInTurn && isDeletedThere(store, slot))).length
     const newGaps = gaps.filter((number) => !former.gaps.includes(number))
     if (newGaps.length > 0 && gaps.length > toCome) throw new Fault('number-gap', `${newGaps} in ${titles}`)
   }
