@@ -91,8 +91,8 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (
 
 /**
  * Ties what `isNew` to its counterpart, if that has none yet. Whatever stood there before is left as it is: without a tie,
- * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant; of what is typed one by
- * one, a number alone ties no chapter that its author has named, nor a new item to one of another volume.
+ * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant, in any volume; of what
+ * is typed one by one, a number alone ties no chapter that its author has named, nor one before a volume that counts anew.
  */
 export function linkNewcomers<Held extends Plan>(
   book: Held,
@@ -104,14 +104,16 @@ export function linkNewcomers<Held extends Plan>(
     isTyped && !chapter.outlineItemId && !plannedRange(item) && haveTwoNames(chapter, item)
   const { itemOf, chapterOf } = bookOf(book)
   const present = chaptersOfBook(book.chapters)
-  const leavesFree = (item?: OutlineItem) => !item || plannedRange(item) !== undefined
-  const chapters = present.filter((chapter) => leavesFree(itemOf(chapter)))
+  const isOpen = (item?: OutlineItem) => !item || plannedRange(item) !== undefined
+  const chapters = present.filter((chapter) => isOpen(itemOf(chapter)))
   const items = book.outlineItems.filter((item) => !chapterOf(item.id) || plannedRange(item))
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
-  const isPlotTyped = isTyped && items.some(({ id }) => isNew(id))
-  const crosses = !isPlotTyped && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
+  const isLater = ({ volumeId }: Unit) => volumeId !== book.outlineVolumes[0]?.id
+  const beginsAnew = (item: Unit) => isTyped && numberOf(item) === 1 && isLater(chapterOf(item.id) ?? item)
+  const crosses =
+    !book.outlineItems.some(beginsAnew) && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {
