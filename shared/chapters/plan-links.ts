@@ -111,9 +111,8 @@ export function linkNewcomers<Held extends Plan>(
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
   const isLater = ({ volumeId }: Unit) => volumeId !== book.outlineVolumes[0]?.id
-  const beginsAnew = (item: Unit) => isTyped && numberOf(item) === 1 && isLater(chapterOf(item.id) ?? item)
-  const crosses =
-    !book.outlineItems.some(beginsAnew) && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
+  const isAnew = (item: Unit) => isTyped && numberOf(item) === 1 && isLater(chapterOf(item.id) ?? item)
+  const crosses = !book.outlineItems.some(isAnew) && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {
