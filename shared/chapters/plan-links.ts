@@ -78,7 +78,7 @@ export function findPairs(
   return pairs
 }
 
-/** Whether one of the two has no volumes: all of it lies in one, whatever the other has. */
+/** Whether one of the two has no volumes: all of it lies in one, whatever the other has. One that counts anew is no part of it. */
 function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (id: string) => boolean): boolean {
   const first = outlineVolumes[0]?.id
   // What comes to a plan without volumes joins it where that stands.
@@ -86,13 +86,14 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (
   const ofText = chapters.every(({ volumeId }) => volumeId === first)
   const ofPlan = outlineItems.every(({ volumeId }) => volumeId === (home || first))
   const spans = [chapters, outlineItems].some((units) => new Set(units.map(({ volumeId }) => volumeId)).size > 1)
-  return ofText !== ofPlan && spans && countsThrough(chapters) && countsThrough(outlineItems)
+  const countsAnew = outlineItems.some((item, at) => hasLowerNumber(item.title, outlineItems[at - 1]?.title ?? ''))
+  return ofText !== ofPlan && spans && !countsAnew && [chapters, outlineItems].every(countsThrough)
 }
 
 /**
  * Ties what `isNew` to its counterpart, if that has none yet. Whatever stood there before is left as it is: without a tie,
- * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant, in any volume; of what
- * is typed one by one, a number alone ties no chapter of another volume, nor one that its author has named.
+ * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant; of what is typed one
+ * by one, a number alone ties no chapter of its author's own that has another name.
  */
 export function linkNewcomers<Held extends Plan>(
   book: Held,
@@ -113,7 +114,7 @@ export function linkNewcomers<Held extends Plan>(
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
-  const crosses = !isTyped && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
+  const crosses = lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {
