@@ -1,14 +1,11 @@
 // What the author has ignored stays so. A model words its findings anew each time, so the passage and the kind of fault
 // tell them again, never the id alone.
 import { sharedEnds } from '@shared/text/wording'
-import { quotedPassage, type TextPassage, withoutMarks } from './quotations'
+import { quotedPassage, type Rewording, type TextPassage, withoutMarks } from './quotations'
 import type { ShortDramaReviewResult } from './results'
 import type { ShortDramaReviewAuditEvent, ShortDramaReviewFinding } from './types'
 
-type Quoting = Pick<
-  ShortDramaReviewFinding,
-  'category' | 'sourceText' | 'replacementText' | 'prefixText' | 'suffixText'
->
+type Quoting = Rewording & Pick<ShortDramaReviewFinding, 'category'>
 
 /** What a card would change of its passage. */
 function changedIn({ from, to }: TextPassage, { sourceText, replacementText }: Quoting): TextPassage {

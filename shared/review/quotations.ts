@@ -1,7 +1,7 @@
 // Where a quoted passage stands in an episode's plain text.
 import { occurrencesOf } from '@shared/text/flexible-range'
 import { createLineMarks, isOtherLine, isSameMark, type LineMarks } from './line-marks'
-import type { EvidenceAnchorStatus } from './types'
+import type { EvidenceAnchorStatus, ShortDramaReviewFinding } from './types'
 
 const CONTEXT_CHARACTERS = 72
 
@@ -15,6 +15,8 @@ export interface Surroundings {
   prefixText: string
   suffixText: string
 }
+
+export type Rewording = Surroundings & Record<'sourceText' | 'replacementText', string>
 
 /** More than any card keeps of its surroundings. */
 const COMPARED_CHARACTERS = 200
@@ -59,14 +61,20 @@ export function quotedPassage(text: string, card: Surroundings & { sourceText: s
   return choosePassage(text, passages, card)
 }
 
-/** Whether an accepted card's old words are back in their place. Lines further away may have been corrected since. */
-export function isSourceBack(text: string, card: Surroundings & { sourceText: string; replacementText: string }) {
-  const lined = (part: string) => part.replace(/[^\S\n]+/g, '').replace(/\n+/g, '\n')
-  // Where nothing stands beside a passage, its line begins or ends.
-  const before = lined(card.prefixText).slice(-12) || '\n'
-  const after = lined(card.suffixText).slice(0, 12) || '\n'
+/** What an accepted card says once its text has been rewritten. Such a card is still known as one that was accepted. */
+export const REWRITTEN_SINCE = '已采纳文本又被改成了其他内容'
+
+export const wasAccepted = ({ status, staleReason }: Pick<ShortDramaReviewFinding, 'status' | 'staleReason'>) =>
+  status === 'accepted' || staleReason === REWRITTEN_SINCE
+
+/** Whether an accepted card's old words are back between the `nearest` characters. Others may have been corrected since. */
+export function isSourceBack(text: string, card: Rewording, nearest = 12): boolean {
+  // The editor's text has no marks of lists. Where nothing stands beside a passage, its line begins or ends.
+  const lined = (part: string) => part.replace(/^- |[^\S\n]+/gm, '').replace(/\n+/g, '\n')
+  const before = lined(card.prefixText).slice(-nearest) || '\n'
+  const after = lined(card.suffixText).slice(0, nearest) || '\n'
   const isThere = (words: string) => lined(`\n${text}\n`).includes(lined(before + words + after))
-  return isThere(card.sourceText) && !isThere(card.replacementText)
+  return isThere(card.sourceText) && !(card.replacementText && isThere(card.replacementText))
 }
 
 /** A model quotes the same passage now with its marks, now without. */

@@ -45,7 +45,5 @@ export function withCard(
 }
 
 /** A repair across episodes outlasts a review that doesn't read them together. */
-export const isLastingRepair = (
-  { repairBundleId, crossChapter }: Pick<ShortDramaReviewFinding, 'repairBundleId' | 'crossChapter'>,
-  readsRange: boolean,
-): boolean => !!repairBundleId || (!readsRange && !!crossChapter)
+export const isLastingRepair = (card: ShortDramaReviewFinding, readsRange: boolean): boolean =>
+  !!card.repairBundleId || (!readsRange && !!card.crossChapter)

@@ -180,10 +180,10 @@ export class Author {
   }
 
   /** Answers whether anything was undone. */
-  async undo(times: number): Promise<boolean> {
+  async undo(times: number, command: 'undo' | 'redo' = 'undo'): Promise<boolean> {
     const id = this.store.selectedChapterId
     const { editor, flushEditorContent } = await this.#open(id)
-    const done = Array.from({ length: times }, () => editor.commands.undo()).some(Boolean)
+    const done = Array.from({ length: times }, () => editor.commands[command]()).some(Boolean)
     // Storage never gives up a whole text for nothing, and the page says so.
     while (sentencesIn(editor.state.doc.textContent).length === 0 && editor.commands.redo());
     flushEditorContent()

@@ -11,6 +11,7 @@ import { withdrawReplacedText } from '@main/story-state/follow-chapters'
 import { createWorkspaceStore } from '@main/workspace/store'
 import { useChapterAi } from '@renderer/assistant/chapter/use-chapter-ai'
 import { useStoreEditor } from '@renderer/chapter-studio/pane/use-store-editor'
+import { useChapterReview } from '@renderer/review/use-chapter-review'
 import { useAppStore } from '@renderer/store'
 import { installReviewWorker } from '@renderer/testing/review-worker'
 import { HOST_EVENTS, REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
@@ -109,7 +110,9 @@ export function startHost() {
       ...bridgeTo.run(bridge, () => {
         setActivePinia(pinia)
         const store = useAppStore()
-        const editor = editing.run(() => useStoreEditor(ref(false)))!
+        const editor = editing.run(() =>
+          useStoreEditor(ref(false), (news) => useChapterReview(pinia).applyEditorStatusUpdates(news)),
+        )!
         editor.chapterEditor.editor.view.setProps({ handleScrollToSelection: () => true })
         return { store, editor }
       }),

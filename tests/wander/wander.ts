@@ -13,6 +13,9 @@ import { FILMING_STEPS } from './filming/steps'
 import { type Host, startHost } from './host'
 import { portray } from './keeping-steps'
 import { checkAll, checkTexts, watchStructure } from './oracles'
+import { checkReviews } from './reviewing/oracles'
+import { Reviser } from './reviewing/reviser'
+import { REVISER_STEPS } from './reviewing/steps'
 import { STEPS } from './steps'
 import { startTeam, TEAM_STEPS, TeamAuthor } from './team'
 
@@ -39,8 +42,12 @@ vi.mock('vue', async (importOriginal) => {
   return { ...vue, watch }
 })
 
-const options: { kind: ProjectKind | 'board' | 'filming' | 'team'; minutes: number; seed: number; steps: string } =
-  JSON.parse(process.env.WANDER!)
+const options: {
+  kind: ProjectKind | 'board' | 'filming' | 'review' | 'team'
+  minutes: number
+  seed: number
+  steps: string
+} = JSON.parse(process.env.WANDER!)
 /** A step with the seed of its own chances, so that it does the same when others are left out: `split:17`. */
 type Plan = readonly string[]
 
@@ -54,6 +61,7 @@ const MAX_REPLAYS = 5
 const stepsOf: Record<string, Steps> = {
   board: PLANNER_STEPS,
   filming: { ...STEPS, ...FILMING_STEPS },
+  review: REVISER_STEPS,
   team: { ...STEPS, ...TEAM_STEPS },
 }
 const steps = stepsOf[options.kind] ?? STEPS
@@ -62,6 +70,7 @@ async function createAuthor(host: Host): Promise<Author> {
   const page = await host.openPage()
   if (options.kind === 'filming') return new Filmer(host, page)
   if (options.kind === 'board') return new Planner(host, page)
+  if (options.kind === 'review') return new Reviser(host, page)
   if (options.kind !== 'team') return new Author(host, page, options.kind)
   team ??= startTeam(host)
   const { host: other, ...cloud } = await team
@@ -90,6 +99,7 @@ async function play(host: Host, plan: Plan) {
       checkStructure()
       await inside(() => checkTexts(author))
       if (author instanceof Filmer) await checkBoards(author)
+      if (author instanceof Reviser) await inside(() => checkReviews(author))
       if (at % DEEP_EVERY === DEEP_EVERY - 1) await inside(() => checkAll(author))
     }
     await inside(() => checkAll(author))

@@ -1,4 +1,4 @@
-import { choosePassage, isSourceBack, type Surroundings } from '@shared/review/quotations'
+import { choosePassage, isSourceBack, REWRITTEN_SINCE, type Surroundings, wasAccepted } from '@shared/review/quotations'
 import { getEditorSelectionText } from '@shared/text/editor-selection'
 import type { Node } from '@tiptap/pm/model'
 import { findOccurrences, type TextRange } from './ranges'
@@ -32,9 +32,6 @@ export interface ReviewAnchorResolution {
 }
 
 export type ReviewStatusUpdate = Pick<ChapterReviewFinding, 'id' | 'status' | 'staleReason'>
-
-/** What an accepted card says once its text has been rewritten. Such a card is still known as one that was accepted. */
-const REWRITTEN_SINCE = '已采纳文本又被改成了其他内容'
 
 const NOT_FOUND = '正文中已找不到完全一致的原文'
 /** As from one cell of a table to the next. */
@@ -159,9 +156,15 @@ export function isWithinReplacement(doc: Node, { replacementText }: ChapterRevie
   return occurrencesIn(doc, replacementText).some((one) => one.from <= from && to <= one.to)
 }
 
+/** The author has words of his own where an accepted suggestion had added some. To accept it again would add them to his. */
+const isWordedAnew = (doc: Node, finding: ChapterReviewFinding, place?: TextRange) =>
+  withPlainSpaces(finding.replacementText).includes(withPlainSpaces(finding.sourceText)) &&
+  holds(doc, finding.sourceText, place) &&
+  !isSourceBack(textsOf(doc).whole, finding, 1)
+
 function statusOfAccepted(doc: Node, finding: ChapterReviewFinding, place?: TextRange): ReviewStatusUpdate {
   const { id, sourceText, replacementText } = finding
-  if (holds(doc, sourceText, place) && !isWithinReplacement(doc, finding, place)) return { id, status: 'pending' }
+  if (holds(doc, sourceText, place) && !isWordedAnew(doc, finding, place)) return { id, status: 'pending' }
   if (replacementText && holds(doc, replacementText, place)) return { id, status: 'accepted' }
   if (isSourceBack(textsOf(doc).whole, finding)) return { id, status: 'pending' }
   const isKept = !replacementText || occurrencesIn(doc, replacementText).length > 0
@@ -175,10 +178,9 @@ function statusOfOpen(doc: Node, finding: ChapterReviewFinding, place?: TextRang
 }
 
 /** The status that the finding should take in this text, when it is another than its own. */
-export function checkFinding(doc: Node, finding: ChapterReviewFinding, place?: TextRange) {
-  const { kind, status, staleReason } = finding
-  if (kind !== 'replace' || status === 'ignored') return undefined
-  const wasAccepted = status === 'accepted' || staleReason === REWRITTEN_SINCE
-  const update = (wasAccepted ? statusOfAccepted : statusOfOpen)(doc, finding, place)
-  return update.status === status ? undefined : update
+export function checkFinding(doc: Node, finding: ChapterReviewFinding, isUndone: boolean, place?: TextRange) {
+  if (finding.kind !== 'replace' || finding.status === 'ignored') return undefined
+  const isAccepted = wasAccepted(finding) || (isUndone && isWordedAnew(doc, finding, place))
+  const update = (isAccepted ? statusOfAccepted : statusOfOpen)(doc, finding, place)
+  return update.status === finding.status ? undefined : update
 }

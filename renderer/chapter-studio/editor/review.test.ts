@@ -137,13 +137,19 @@ it.each([
   expect(review.revalidateReviewFindings()).toEqual([{ id: card.id, status: 'accepted' }])
 })
 
-it('takes a line that is deleted whole out of the text, and puts it back', () => {
-  const review = openEditor(SCRIPT)
-  review.setReviewFindings([aFinding(deletion)])
-  review.applyReviewReplacement('delete')
-  expect(review.html()).toBe(SCRIPT.replace(`<p>${LETTER}</p>`, ''))
-  expect([review.rollbackReviewReplacement('delete'), review.html()]).toEqual([true, SCRIPT])
-})
+it.each([LETTER, '沈砚：快走！'])(
+  'takes the line "%s" out of the text, after an undo too, and puts it back',
+  (line) => {
+    const review = openEditor(SCRIPT)
+    for (const isUndone of [true, false]) {
+      review.setReviewFindings([aFinding({ sourceText: line, replacementText: '' })])
+      expect(review.applyReviewReplacement('f')).toEqual({ success: true })
+      expect(review.html()).toBe(SCRIPT.replace(`<p>${line}</p>`, ''))
+      if (isUndone) review.editor.commands.undo()
+    }
+    expect([review.rollbackReviewReplacement('f'), review.html()]).toEqual([true, SCRIPT])
+  },
+)
 
 it.each([
   [
@@ -179,7 +185,7 @@ it('takes an accepted text for accepted again when its rewriting is undone', () 
 
 it('adds no second time what another window has added already', () => {
   const review = openEditor('<p>旧灯亮</p>')
-  const added = aFinding({ replacementText: '灯火' })
+  const added = aFinding({ replacementText: '灯火', prefixText: '旧', suffixText: '亮' })
   review.setReviewFindings([added])
   review.show(chapterDocument('a', '<p>旧灯火亮</p>'))
   expect([review.applyReviewReplacement('f'), review.html()]).toEqual([{ success: true }, '<p>旧灯火亮</p>'])
@@ -187,6 +193,10 @@ it('adds no second time what another window has added already', () => {
   expect(review.revalidateReviewFindings()).toEqual([])
   review.edit('', 3, 4)
   expect(review.revalidateReviewFindings()).toEqual([{ id: 'f', status: 'pending' }])
+  // Nor beside what the author has put in its place.
+  review.setReviewFindings([added])
+  review.edit('光', 3)
+  expect(review.revalidateReviewFindings()).toMatchObject([{ id: 'f', status: 'stale' }])
 })
 
 it('marks evidence that runs over several lines', () => {

@@ -32,6 +32,8 @@ const isOpenSuggestion = ({ kind, status }: ChapterReviewFinding) => kind === 'r
 /** Lines of which nothing would be left go with their text, unless there are no others. */
 function withItsLines(doc: Node, { from, to }: TextRange): TextRange {
   const [start, end] = [doc.resolve(from), doc.resolve(to)]
+  // After an undo the place is the whole lines.
+  if (!start.parent.isTextblock) return { from, to }
   const rest = doc.textBetween(start.start(), from) + doc.textBetween(to, end.end())
   let { depth } = start
   while (depth > 1 && start.node(depth - 1).childCount === 1) depth--
@@ -42,8 +44,9 @@ function withItsLines(doc: Node, { from, to }: TextRange): TextRange {
 /** Suggested replacements in the text. A missing or ambiguous anchor is refused, never guessed. */
 export function createReview({ editor, reviewedChapterId, onStatusChange }: ReviewDeps) {
   let findings: ChapterReviewFinding[] = []
-  /** Also those whose acceptance was undone since. */
+  /** Also those whose acceptance was undone since. A new wording is another suggestion. */
   const onceAccepted = new Set<string>()
+  const wordingOf = ({ id, replacementText }: ChapterReviewFinding) => id + replacementText
   /** Those whose source runs over several paragraphs. */
   const overLines = new Set<string>()
 
@@ -55,7 +58,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
   /** After its acceptance was undone. The old words may be among the new ones, where they must not be found. */
   const isRedone = (finding: ChapterReviewFinding) =>
     (finding.status === 'pending' || finding.status === 'stale') &&
-    onceAccepted.has(finding.id) &&
+    onceAccepted.has(wordingOf(finding)) &&
     isReplaced(editor.state.doc, finding, placeOf(finding.id))
   const send = (message: ReviewMessage) =>
     editor.view.dispatch(editor.state.tr.setMeta(ChapterReviewPluginKey, message))
@@ -79,7 +82,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
 
   function setReviewFindings(given: readonly ChapterReviewFinding[]): ReviewAnchorResolution[] {
     findings = given.map((finding) => ({ ...finding }))
-    for (const { id, status } of findings) if (status === 'accepted') onceAccepted.add(id)
+    for (const finding of findings) if (finding.status === 'accepted') onceAccepted.add(wordingOf(finding))
     const activeId = currentActiveId()
     return redraw(activeId && findingOf(activeId)?.id)
   }
@@ -100,7 +103,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
     const updates = findings.flatMap((finding): ReviewStatusUpdate | [] =>
       isRedone(finding)
         ? { id: finding.id, status: 'accepted' }
-        : (checkFinding(editor.state.doc, finding, placeOf(finding.id)) ?? []),
+        : (checkFinding(editor.state.doc, finding, onceAccepted.has(wordingOf(finding)), placeOf(finding.id)) ?? []),
     )
     if (updates.length > 0) onStatusChange(updates)
     redraw(currentActiveId())
@@ -141,7 +144,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
     if (!range) return refuse(reason ?? '原文已变化，请重新审阅')
 
     finding.status = 'accepted'
-    onceAccepted.add(id)
+    onceAccepted.add(wordingOf(finding))
     if (isWithinReplacement(editor.state.doc, finding, range)) {
       // Another window has accepted it, and its text was here first.
       redraw()
@@ -155,7 +158,8 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
       const { from, to } = withItsLines(editor.state.doc, range)
       step.delete(from, to)
     }
-    editor.view.dispatch(step.setSelection(TextSelection.near(step.doc.resolve(range.from))).scrollIntoView())
+    const place = step.doc.resolve(step.mapping.map(range.from))
+    editor.view.dispatch(step.setSelection(TextSelection.near(place)).scrollIntoView())
     redraw()
     return { success: true }
   }

@@ -22,8 +22,8 @@ const NOT_ACCEPTABLE = '该建议当前不能采纳'
 export function createCardActions({ store, state, sessions }: ReviewParts) {
   const { session, expandedFindingId, acceptingFindingIds, rerunningFindingId } = state
   const acceptances = createKeyedSerialQueue()
-  /** Of reviewed texts with their cards. An undo or a redo leads back to one of them. */
-  const withCards = new Set<string>()
+  /** Texts for which a review's verdict has held. An undo or a redo leads back to one of them. */
+  const reviewed = new Set<string>()
 
   const cardOf = (id: string) => session.value?.findings.find((card) => card.id === id)
   const isSelected = ({ projectId, chapterId }: EpisodeKey) =>
@@ -34,7 +34,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts) {
   /** What was said of the text holds for the text with its cards. Whatever else the author writes, nobody has reviewed. */
   function carriedOn(review: ChapterReviewSession): ChapterReviewSession {
     const text = textOf(review)
-    if (text) withCards.add(sourceMarkOf(text))
+    reviewed.add(review.createdAt + review.lastObservedContentHash)
     return text ? { ...review, lastObservedContentHash: sourceMarkOf(text) } : review
   }
 
@@ -218,12 +218,9 @@ export function createCardActions({ store, state, sessions }: ReviewParts) {
         return card.status !== status || card.staleReason !== staleReason
       })
       if (!held || news.length === 0) return undefined
-      const changed = news.reduce(
-        (all, { id, status, staleReason }) => withCard(all, id, { status, staleReason }),
-        held,
-      )
+      const changed = news.reduce((all, { id, ...now }) => withCard(all, id, { staleReason: undefined, ...now }), held)
       const text = textOf(held)
-      const isReviewed = isOfText(held.sourceContentHash, text) || withCards.has(sourceMarkOf(text))
+      const isReviewed = isOfText(held.sourceContentHash, text) || reviewed.has(held.createdAt + sourceMarkOf(text))
       return isReviewed ? carriedOn(changed) : changed
     })
   }

@@ -82,10 +82,10 @@ test('a report counts accepted cards whose old words a corrected file has brough
   report.actionableFindingIdsByChapter = { 'p1-c1': [], 'p1-c2': ['card'] }
   report.summary = { ...report.summary, actionableCount: 1, incompleteCheckCount: 0 }
   const page = show(report, pinia)
+  useChapterReview().view = 'report'
   store.updateChapter('p1-c2', { content: '<p>拍下钥匙</p><p>回家吧。</p>' })
   await vi.waitFor(() => expect(page.textContent).toContain('没有待处理的修改卡了'))
   store.updateChapter('p1-c2', { content: '<p>拍下钥匙</p><p>回家吧。天黑了。</p>' })
-  useChapterReview().view = 'report'
   await vi.waitFor(() => expect(page.textContent).toContain('到各集里处理修改卡'))
 })
 

@@ -1,30 +1,28 @@
+import { useAppStore } from '@renderer/store'
 import type { ShortDramaReviewBatchReport } from '@shared/review/types'
 import { computed, reactive, watch } from 'vue'
 import { useChapterReview } from '../use-chapter-review'
 
 /** The cards of a report that wait for the author, by episode. The total is not known before all reviews are read. */
 export function useWaitingCards(report: () => ShortDramaReviewBatchReport) {
+  const store = useAppStore()
   const review = useChapterReview()
   const byChapter = reactive(new Map<string, number>())
 
-  // While the report is shown, only the reviews that it has got new cards for are read again.
-  watch(
-    [() => report().actionableFindingIdsByChapter, () => review.view === 'report'],
-    async ([now, isShown], [before, wasShown]) => {
-      const isNew = (id: string) => (isShown && !wasShown) || now[id]?.length !== before?.[id]?.length
-      for (const [chapterId, cards] of await review.openCardsOf(Object.keys(now).filter(isNew)))
-        byChapter.set(chapterId, cards.length)
-    },
-    { immediate: true },
-  )
-  watch(
-    () => review.session,
-    (session) => session && byChapter.set(session.chapterId, review.pending),
-  )
+  /** What the count of each episode hangs on. Each time that the report is shown, all are counted anew. */
+  function states(): Map<string, string> {
+    if (byChapter.size && review.view !== 'report') return new Map()
+    const texts = new Map(store.chapters.map(({ id, content }) => [id, content]))
+    const openOf = (id: string) => (review.session?.chapterId === id ? review.pending : '')
+    const cards = Object.entries(report().actionableFindingIdsByChapter)
+    return new Map(cards.map(([id, { length }]) => [id, `${length} ${openOf(id)} ${texts.get(id)}`]))
+  }
+  async function count(now: Map<string, string>, before?: Map<string, string>): Promise<void> {
+    const changed = [...now.keys()].filter((id) => now.get(id) !== before?.get(id))
+    for (const [chapterId, cards] of await review.openCardsOf(changed)) byChapter.set(chapterId, cards.length)
+  }
+  watch(states, count, { immediate: true })
 
-  const total = computed(() => {
-    const counts = Object.keys(report().actionableFindingIdsByChapter).map((id) => byChapter.get(id))
-    return counts.reduce((sum, count) => (sum === undefined || count === undefined ? undefined : sum + count), 0)
-  })
+  const total = computed(() => (byChapter.size ? [...byChapter.values()].reduce((sum, one) => sum + one) : undefined))
   return { byChapter, total }
 }

@@ -3,10 +3,9 @@
 import { runSeries } from '@renderer/ai/series'
 import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import { isOfText } from '@shared/chapters/source-mark'
-import { isSourceBack } from '@shared/review/quotations'
+import { isSourceBack, wasAccepted } from '@shared/review/quotations'
 import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
 import { isLastingRepair } from '@shared/review/sessions'
-import type { ShortDramaReviewFinding } from '@shared/review/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueId } from '@shared/values'
 import type { ReviewParts } from '../loading'
@@ -48,21 +47,18 @@ export function createRunControl(parts: ReviewParts) {
   }
 
   /** The cards of each episode that wait for the author. `since` leaves out reviews that were there before it. */
-  function openCardsOf(
-    chapterIds: readonly string[],
-    since = '',
-  ): Promise<[chapterId: string, cards: ShortDramaReviewFinding[]][]> {
+  function openCardsOf(chapterIds: readonly string[], since = '') {
     const projectId = store.selectedProjectId
     return Promise.all(
       chapterIds.map(async (chapterId) => {
-        const review = await sessions.read({ projectId, chapterId }).catch(() => null)
-        const cards = review && review.createdAt > since ? review.findings : []
         const chapter = findEpisode(store, { projectId, chapterId })
-        const text = getPlainTextFromEditorContent(chapter && (await store.peekChapterBody(chapter, projectId)))
+        const review = chapter && (await sessions.read({ projectId, chapterId }).catch(() => null))
+        const cards = review && review.createdAt > since ? review.findings : []
+        const body = chapter && cards.some(wasAccepted) && (await store.peekChapterBody(chapter, projectId))
+        const text = getPlainTextFromEditorContent(body)
         // A corrected file may have brought back what an accepted card had replaced.
-        const isOpen = (card: ShortDramaReviewFinding) =>
-          card.status === 'pending' || (card.status === 'accepted' && isSourceBack(text, card))
-        return [chapterId, cards.filter(isOpen)]
+        const open = cards.filter((one) => one.status === 'pending' || (wasAccepted(one) && isSourceBack(text, one)))
+        return [chapterId, open] as const
       }),
     )
   }
