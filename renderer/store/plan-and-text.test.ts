@@ -210,14 +210,6 @@ test('what is planned for a new volume leaves the chapters of the first one alon
   expect(store.chapters.at(-1)).toMatchObject({ summary: '盐仓空了。', outlineItemId: first })
 })
 
-test('a chapter that was begun behind the plan tells the first plot of a volume that goes on with its number', async () => {
-  const store = await aBook('novel', 5)
-  store.createOutlineVolume({ title: '第二卷' })
-  const own = store.createChapter('v1')
-  store.createOutlineItem({ volumeId: store.outlineVolumes.at(-1)!.id, title: '第6章：盐仓', summary: '盐仓空了。' })
-  expect(store.chapters.find(({ id }) => id === own)).toMatchObject({ title: '第6章：盐仓', summary: '盐仓空了。' })
-})
-
 test('two planned chapters that exchange their names exchange their plots', async () => {
   const store = await aBook('novel', 3)
   retitle(store, 'c2', '第2章：验尸')

@@ -78,7 +78,7 @@ export function findPairs(
   return pairs
 }
 
-/** Whether one of the two has no volumes: all of it lies in one, whatever the other has. One that counts anew is no part of it. */
+/** Whether one of the two has no volumes: all of it lies in one, whatever the other has. */
 function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (id: string) => boolean): boolean {
   const first = outlineVolumes[0]?.id
   // What comes to a plan without volumes joins it where that stands.
@@ -86,14 +86,13 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (
   const ofText = chapters.every(({ volumeId }) => volumeId === first)
   const ofPlan = outlineItems.every(({ volumeId }) => volumeId === (home || first))
   const spans = [chapters, outlineItems].some((units) => new Set(units.map(({ volumeId }) => volumeId)).size > 1)
-  const countsAnew = outlineItems.some((item, at) => hasLowerNumber(item.title, outlineItems[at - 1]?.title ?? ''))
-  return ofText !== ofPlan && spans && !countsAnew && [chapters, outlineItems].every(countsThrough)
+  return ofText !== ofPlan && spans && countsThrough(chapters) && countsThrough(outlineItems)
 }
 
 /**
  * Ties what `isNew` to its counterpart, if that has none yet. Whatever stood there before is left as it is: without a tie,
- * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant; of what is typed one
- * by one, a number alone ties no chapter of its author's own that has another name.
+ * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant, in any volume; of what
+ * is typed one by one, a number alone ties no chapter that its author has named, nor one before a volume that counts anew.
  */
 export function linkNewcomers<Held extends Plan>(
   book: Held,
@@ -105,16 +104,15 @@ export function linkNewcomers<Held extends Plan>(
     isTyped && !chapter.outlineItemId && !plannedRange(item) && haveTwoNames(chapter, item)
   const { itemOf, chapterOf } = bookOf(book)
   const present = chaptersOfBook(book.chapters)
-  const isFree = (chapter: ChapterRecord) => {
-    const item = itemOf(chapter)
-    return !item || plannedRange(item) !== undefined
-  }
-  const chapters = present.filter(isFree)
+  const isOpen = (item?: OutlineItem) => !item || plannedRange(item) !== undefined
+  const chapters = present.filter((chapter) => isOpen(itemOf(chapter)))
   const items = book.outlineItems.filter((item) => !chapterOf(item.id) || plannedRange(item))
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
-  const crosses = lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
+  const beginsAnew = (item: Unit) => numberOf(item) === 1 && item.volumeId !== book.outlineVolumes[0]?.id
+  const countsAnew = isTyped && book.outlineItems.some(beginsAnew)
+  const crosses = !countsAnew && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {
