@@ -28,7 +28,7 @@ export function useSaveGuards(): void {
 
   function reportSaved() {
     if (store.currentView !== 'chapter-studio') message.success('已保存')
-    else if (store.removedBody !== undefined) message.warning(EMPTIED_CHAPTER_NOTE)
+    else if (store.removedBody() !== undefined) message.warning(EMPTIED_CHAPTER_NOTE)
     else message.success('当前章节已保存')
   }
 

@@ -81,13 +81,13 @@ export function createViews({ state, workspaces, ledger, bodies }: StoreCore) {
       return !selectedChapter.value || (isBeside && !selectedChapterParallelDocument.value)
     }),
     activeChapterDocument: computed(() => selectedChapterParallelDocument.value ?? selectedChapter.value),
-    /** The text of the open chapter, where its author has removed all of it; storage keeps it until there is new. */
-    removedBody: computed(() => {
+    /** All text of the open chapter, if its author has removed it. Storage keeps it until there is new, and isn't observed. */
+    removedBody() {
       const [projectId, chapter] = [state.selectedProjectId.value, selectedChapter.value]
       const key = chapterKey(projectId, chapter?.id ?? '')
       const isEmptied = chapter && !ledger.cold.has(key) && bodies.stored.wouldErase(projectId, chapter)
       return isEmptied ? (ledger.storedContents.get(key) ?? '') : undefined
-    }),
+    },
     needsOpeningSupplement: computed(() => {
       const { characters, worldviewEntries, outlineItems } = currentWorkspace.value
       return !!currentProject.value && characters.length + worldviewEntries.length + outlineItems.length === 0

@@ -177,7 +177,7 @@ export const TALK_STEPS: Steps = {
       const ai = author.page.assistant()
       const isHere = (card: ChapterEditProposal) => card.chapterId === chapterId
       // For former versions alone, the page doesn't offer it.
-      if (!ai.pendingEditProposals.some((card) => isHere(card) && !card.laterId && !card.isContested)) return false
+      if (!ai.pendingEditProposals.some((card) => isHere(card) && !card.isFormer && !card.isContested)) return false
       await accept(author, newestOf(waitingIn(author, chapterId)), () => ai.acceptAllEditProposals(isHere))
     },
   },

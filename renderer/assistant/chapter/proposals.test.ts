@@ -74,7 +74,7 @@ it('an edit follows the text before it is accepted, and replaces what was change
   const versions = ['旧', '老'].map((first) => body(first, '乙', '改一', '丁'))
   const version = { ...edit, oldContent: now }
   receiveProposal({ ...version, proposalId: 'g', newContent: versions[0]! }, 'p1', 'asked')
-  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', ['g'])
+  receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', ['asked'])
   expect(await acceptAllEditProposals()).toBe(1)
   expect(await texts()).toEqual([versions[1], '<p>新2</p>'])
   expect(createProposals(store).pendingEditProposals.value).toEqual([])
@@ -145,9 +145,19 @@ it('what is written another way gets in whole, and nothing is lost that its form
   propose('c', '雨停了，江面很静。', '雪停了，江面很静。', '他走了。')
   propose('c', '', '雪停了，江面很静。', '他走了。', '灯亮了。')
   propose('d', '雨停了，江面很静。', '雨停了，江面如镜。', '他走了。')
-  expect(pendingEditProposals.value.map(({ laterId }) => !!laterId)).toEqual([true, false, false, false])
+  expect(pendingEditProposals.value.map(({ isFormer }) => !!isFormer)).toEqual([true, false, false, false])
   await acceptAllEditProposals()
-  expect((await store.readChapterWithBody('p1-c1'))?.content).toContain(body('他走开了。', '灯亮了。'))
+  const text = (await store.readChapterWithBody('p1-c1'))!.content
+  expect(text).toContain(body('他走开了。', '灯亮了。'))
+
+  // The whole is polished together with what waits, and made anew without that.
+  const [polished, anew] = ['河', '湖'].map((water) => text.replace('江', water)) as [string, string]
+  const next = { ...edit, oldContent: text }
+  receiveProposal({ ...next, proposalId: 'e', editType: 'append', newContent: text + body('天亮了。') }, 'p1', 'e')
+  receiveProposal({ ...next, proposalId: 'f', formerIds: ['e'], newContent: polished + body('天快亮了。') }, 'p1', 'f')
+  receiveProposal({ ...next, proposalId: 'g', newContent: anew }, 'p1', 'g', ['f'])
+  await acceptAllEditProposals()
+  expect((await store.readChapterWithBody('p1-c1'))?.content).toBe(anew + body('天亮了。'))
 })
 
 it('what would take back a chosen version gets in by itself only, and what a later one left alone still waits', async () => {
@@ -194,6 +204,16 @@ it('an emptied chapter takes a new beginning, but not in the place of what someb
   bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes: [], writtenBodies: { 'p1-c1': 2 } })
   await acceptEditProposal('乙')
   expect(stored().content).toBe(body('队友', '乙'))
+
+  // What was typed last is still on its way to storage.
+  store.updateChapterContent(body('试写'))
+  const saving = store.flushChapterMutations()
+  store.updateChapterContent('<p></p>')
+  expect(store.removedBody()).toBe(body('队友', '乙'))
+  await saving
+  receiveProposal({ ...edit, proposalId: '丙', newContent: body('丙') }, 'p1', '丙')
+  await acceptEditProposal('丙')
+  expect(stored().content).toBe(body('丙'))
 })
 
 it('continuations keep their order, also where a later edit changes what the author has written meanwhile', async () => {

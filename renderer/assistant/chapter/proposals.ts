@@ -8,7 +8,7 @@ import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody } from '@shared/changes/merged-body'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { asText, finiteNumber, uniqueId } from '@shared/values'
+import { asText, finiteNumber, idTextList, uniqueId } from '@shared/values'
 import { diffArrays } from 'diff'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
@@ -21,8 +21,10 @@ export interface ChapterEditProposal extends ProposedEdit {
   editCount: number
   /** It would replace paragraphs that were changed since. */
   isContested?: boolean
-  /** The version that has come in its place. Only the last one is accepted with all others. */
-  laterId?: string
+  /** The replies in whose place it has come, for this text. */
+  insteadOf: string[]
+  /** Another version has come in its place. Only that one is accepted with all others. */
+  isFormer?: boolean
 }
 
 /** They were paid for, and stand nowhere else. */
@@ -39,8 +41,8 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   newContent: asText(stored.newContent),
   editCount: finiteNumber(stored.editCount) ?? 1,
   isContested: stored.isContested === true,
-  // An earlier release knows only that there is one.
-  laterId: asText(stored.laterId) || (stored.isFormer === true ? 'later' : ''),
+  insteadOf: idTextList(stored.insteadOf),
+  isFormer: stored.isFormer === true,
 }))
 
 /** Names the text that an edit changes. */
@@ -77,6 +79,19 @@ function behindChosen(later: ChapterEditProposal, chosen: ProposedEdit): Chapter
   return { ...later, oldContent, isContested: later.isContested || [...before, ...now].some(isTakenBack) }
 }
 
+const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
+  later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
+
+/** Marks the former versions. What only one of them had taken in counts again, so each step asks those that the last one left. */
+function withFormerMarked(edits: readonly ChapterEditProposal[]): readonly ChapterEditProposal[] {
+  let marked = edits
+  for (const _step of edits) {
+    const counting = marked.filter(({ isFormer }) => !isFormer)
+    marked = edits.map((one) => (counting.some((later) => replaces(later, one)) ? { ...one, isFormer: true } : one))
+  }
+  return marked
+}
+
 /** The edits that wait for the author. Nothing of them is in a chapter yet. */
 export function createProposals(store: AppStore) {
   const all = shallowRef<ChapterEditProposal[]>([])
@@ -87,7 +102,7 @@ export function createProposals(store: AppStore) {
       projectId === store.selectedProjectId &&
       store.chapters.some(({ id }) => id === chapterId) &&
       (!documentId || !!documentOf(documentId))
-    return all.value.filter(isHere)
+    return withFormerMarked(all.value.filter(isHere))
   })
 
   const documentOf = (documentId: string) => store.chapterParallelDocuments.find(({ id }) => id === documentId)
@@ -114,24 +129,13 @@ export function createProposals(store: AppStore) {
     keptProposals.forget(id)
   }
 
-  const laterThan = ({ laterId }: ChapterEditProposal): ChapterEditProposal[] =>
-    all.value.filter(({ proposalId }) => proposalId === laterId).flatMap((one) => [one, ...laterThan(one)])
-
   /** What a new reply goes on from, and what it redoes: all that has come of earlier ones to the same question. */
   function editsFor(replies: readonly string[] = []) {
-    const answers = all.value.filter(({ replyId }) => replies.includes(replyId))
-    const redone = answers.flatMap((one) => [one, ...laterThan(one)]).map(({ proposalId }) => proposalId)
-    const isWaiting = ({ proposalId, laterId, isContested }: ChapterEditProposal) =>
-      !isContested && !redone.includes(proposalId) && (!laterId || redone.includes(laterId))
-    return { redone, waitingEdits: pendingEditProposals.value.filter(isWaiting) }
-  }
-
-  /** The version before it counts again, or belongs to the one after it. */
-  function turnDown(id: string): void {
-    const { laterId } = all.value.find(({ proposalId }) => proposalId === id) ?? {}
-    all.value = all.value.map((one) => (one.laterId === id ? { ...one, laterId } : one))
-    dismissEditProposal(id)
-    keepAll()
+    const isRedone = ({ replyId, insteadOf }: ChapterEditProposal) =>
+      [replyId, ...insteadOf].some((id) => replies.includes(id))
+    const redone = [...replies, ...all.value.filter(isRedone).map(({ replyId }) => replyId)]
+    const others = withFormerMarked(all.value.filter((one) => !isRedone(one)))
+    return { redone, waitingEdits: others.filter(({ isContested, isFormer }) => !isContested && !isFormer) }
   }
 
   /** Each proposal of a reply contains the earlier ones, and takes their place. A later version stands behind the former. */
@@ -142,15 +146,16 @@ export function createProposals(store: AppStore) {
     const { proposalId } = earlier ?? edit
     const quote = `${earlier?.quote ?? ''}\n${edit.quote}`
     const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
-    const proposal: ChapterEditProposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount }
-    const isFormer = (one: ChapterEditProposal) =>
-      [...redone, ...(edit.formerIds ?? [])].includes(one.proposalId) || isRewritten(one, proposal)
-    const versions = all.value.map((one) => {
-      if (one === earlier) return proposal
-      return !one.laterId && isHere(one) && isFormer(one) ? { ...one, laterId: proposalId } : one
-    })
-    const place = versions.findLastIndex(({ laterId }) => laterId === proposalId) + 1 || versions.length
-    all.value = earlier ? versions : versions.toSpliced(place, 0, proposal)
+    const replacedBy = (one: ChapterEditProposal): string[] => {
+      if (!isHere(one) || one === earlier) return []
+      if (edit.formerIds?.includes(one.proposalId)) return [one.replyId, ...one.insteadOf]
+      return isRewritten(one, { ...edit, quote }) ? [one.replyId] : []
+    }
+    const insteadOf = [...new Set([...redone, ...(earlier?.insteadOf ?? []), ...all.value.flatMap(replacedBy)])]
+    const proposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount, insteadOf }
+    const isTakenOver = (one: ChapterEditProposal) => !one.isFormer && replaces(proposal, one)
+    const place = withFormerMarked(all.value).findLastIndex(isTakenOver) + 1 || all.value.length
+    all.value = earlier ? all.value.with(all.value.indexOf(earlier), proposal) : all.value.toSpliced(place, 0, proposal)
     keepAll()
   }
 
@@ -190,7 +195,7 @@ export function createProposals(store: AppStore) {
 
   async function commitToChapter(proposal: ChapterEditProposal): Promise<void> {
     const { proposalId, projectId, chapterId, newContent } = proposal
-    const oldContent = (chapterId === store.selectedChapterId && store.removedBody) || proposal.oldContent
+    const oldContent = (chapterId === store.selectedChapterId && store.removedBody()) || proposal.oldContent
     const answer = await platformApi.commitChapterEdit({ projectId, chapterId, oldContent, newContent })
     if (!answer.success) {
       await followText(proposal)
@@ -239,13 +244,16 @@ export function createProposals(store: AppStore) {
     }
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)
-      const former = all.value.filter((one) => laterThan(one).includes(proposal))
-      const later = laterThan(proposal)
+      const former = all.value.filter((one) => replaces(proposal, one))
+      const later = all.value.filter((one) => replaces(one, proposal))
       try {
         if (!(await commit(proposal))) continue
         count++
         for (const one of former) if (!changesMore(one, proposal)) dismissEditProposal(one.proposalId)
-        all.value = all.value.map((one) => (later.includes(one) ? behindChosen(one, proposal) : one))
+        all.value = all.value.map((one) => {
+          if (former.includes(one)) return { ...one, isFormer: true }
+          return later.includes(one) ? behindChosen(one, proposal) : one
+        })
         keepAll()
         await followAccepted(proposal)
       } catch (error) {
@@ -262,10 +270,10 @@ export function createProposals(store: AppStore) {
     editsFor,
     isAccepting,
     receiveProposal,
-    dismissEditProposal: turnDown,
+    dismissEditProposal,
     acceptEditProposal: (id: string) => accept(({ proposalId }) => proposalId === id),
     /** What would replace somebody's words is only accepted by itself, and so is a former version. */
     acceptAllEditProposals: (isMeant: (proposal: ChapterEditProposal) => boolean = () => true) =>
-      accept((one) => !one.isContested && !one.laterId && isMeant(one)),
+      accept((one) => !one.isContested && !one.isFormer && isMeant(one)),
   }
 }

@@ -110,7 +110,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
         saidIn,
         edits: lastEdit?.id === id ? editsOf(lastEdit) : undefined,
       })),
-    isEmptied: store.removedBody !== undefined,
+    isEmptied: store.removedBody() !== undefined,
     waitingEdits,
     selectedText,
     textAroundSelection: textAround(selection),
