@@ -103,6 +103,7 @@ export class Reviser extends Author {
       await this.desk.review.openCardsOf([this.store.selectedChapterId])
     } while (this.store.runningAiTasks.length > 0)
     await this.save()
+    for (const failure of this.desk.failures) throw failure
   }
 
   async review(type: 'light' | 'deep', scope: 'chapter' | 'full-book', random: Random): Promise<Replacement[]> {
@@ -136,9 +137,11 @@ export class Reviser extends Author {
     // A line that is gone needs no card.
     for (const { chapterId, anchorText } of repairTargets)
       if (!this.textOf(chapterId).includes(anchorText)) this.repairs.add(`${problem} in ${chapterId}`)
+    // An episode that was reviewed since shows another report.
+    const { chapterIds } = this.desk.review.batchReport!
     await this.desk.report.repair(problem)
     await this.rest()
-    for (const { id } of this.written) if (this.desk.review.batchReport!.chapterIds.includes(id)) await this.takeIn(id)
+    for (const { id } of this.written) if (chapterIds.includes(id)) await this.takeIn(id)
   }
 
   /** Has a card worded anew. */
