@@ -19,6 +19,8 @@ import {
 import { aBlock, aBoard, aCard, aDraft, aScript } from './testing'
 import type { FusionWorkspaceState } from './types'
 
+const ASKED = { instruction: '', textRoom: 4000 }
+
 const stages = [
   [1, 10],
   [11, 20],
@@ -82,7 +84,7 @@ test('what the author has written of a stage and of the tone is told whole', () 
     adaptationToneProfile: normalizeToneProfile({ mustKeepRules }),
   }
   const evidence = episodeEvidenceOf(board, [])
-  const request = { projectId: 'p', board, episode: board.episodes[1]!, evidence, instruction: '' }
+  const request = { board, episode: board.episodes[1]!, evidence, ...ASKED }
   expect(buildFusionOutlinePromptContext(request)).toMatchObject({
     adaptationStageContract: [{ goal: wish, protagonistEvents: mustKeepRules }],
     adaptationToneProfile: { mustKeepRules },
@@ -93,18 +95,23 @@ test('what the author has written of a stage and of the tone is told whole', () 
   })
 })
 
-test('another outline of a written chapter is told what happens in its middle', () => {
+test('another outline of a written chapter is told what happens in its middle, and those of many have one room', () => {
   const screenplay = `${'雨'.repeat(1400)}\n沈舟掉进江里淹死了。\n${'风'.repeat(1400)}`
   const written = { draft: aDraft(), scriptDraft: aScript({ screenplay, status: 'confirmed' }) }
-  const board = changeEpisode(aBoard(), 5, (slot) => ({ ...slot, ...written }))
-  const request = { projectId: 'p', board, episode: board.episodes[4]!, instruction: '' }
-  const { currentDraft } = buildFusionOutlinePromptContext({ ...request, evidence: episodeEvidenceOf(board, []) })
-  expect(JSON.stringify(currentDraft)).toContain('沈舟掉进江里淹死了。')
+  const board = [4, 5, 6].reduce((held, at) => changeEpisode(held, at, (slot) => ({ ...slot, ...written })), aBoard())
+  const request = { board, ...ASKED }
+  const [episode, ...episodes] = board.episodes.slice(3, 7)
+  const one = buildFusionOutlinePromptContext({ ...request, episode: episode!, evidence: episodeEvidenceOf(board, []) })
+  expect(JSON.stringify(one.currentDraft)).toContain('沈舟掉进江里淹死了。')
+  const many = buildFusionOutlineBatchContext({ ...request, episodes, evidence: [] })
+  const told = JSON.stringify(many.episodes).match(/[雨风]/g)?.length
+  expect(told).toBeGreaterThan(2800)
+  expect(told).toBeLessThan(ASKED.textRoom)
 })
 
 test('the last outlines of a group know what is played in the next one', () => {
   const board = placeAdaptationCard(aBoard(), { ...aCard('沉船', 11, 11), content: '船沉了。' })
-  const request = { projectId: 'p', board, episode: board.episodes[9]!, instruction: '' }
+  const request = { board, episode: board.episodes[9]!, ...ASKED }
   const { neighborEpisodes } = buildFusionOutlinePromptContext({ ...request, evidence: episodeEvidenceOf(board, []) })
   expect(neighborEpisodes).toMatchObject([{ futureSources: [{ content: '船沉了。' }] }, { episodeNumber: 12 }])
 })
@@ -118,7 +125,7 @@ test('a script knows how its outline ends, and how the chapters and the card beh
     sourceBlocks: [aBlock('卡', { content: summary })],
   }))
   const evidence = episodeEvidenceOf(board, [], [chapter(3, `${'雨'.repeat(9000)}\n${end}`)])
-  const context = buildCompactFusionScriptContext({ projectId: 'p', current: board, episodeNumber: 2, evidence })
+  const context = buildCompactFusionScriptContext({ current: board, episodeNumber: 2, evidence })
   expect(context).toMatchObject({
     episodeOutline: { summary },
     episodeSources: [{ content: expect.stringMatching(`${end}$`) }],
@@ -185,7 +192,7 @@ test('a script gets who takes part, the most concerned first, and is warned of w
     scriptDraft: aScript({ screenplay: '旧稿\n第二行' }),
   }))
   const evidence = episodeEvidenceOf(board, [{ start: 3, end: 3 }], [chapter(3, '第三章\n江上起雾。')])
-  const request = { projectId: 'p', current: board, episodeNumber: 12, evidence }
+  const request = { current: board, episodeNumber: 12, evidence }
   const context = buildCompactFusionScriptContext(request)
   expect(context).toMatchObject({
     adaptationCharacterLedger: [{ id: '林晚' }, { id: '旧人' }, { id: '同段' }],
@@ -258,11 +265,10 @@ test('an outline gets the merges nearby, and the names of all who are gone', () 
   const board = writtenBoard()
   const contextOf = (number: number) =>
     buildFusionOutlinePromptContext({
-      projectId: 'p',
       board,
       episode: board.episodes[number - 1]!,
       evidence: episodeEvidenceOf(board, []),
-      instruction: '',
+      ...ASKED,
     })
   expect(contextOf(10)).toMatchObject({
     characterMergeLedger: [{ sourceCharacterName: '甲', affectedEpisodeNumbers: [12] }],
@@ -288,7 +294,7 @@ test('a batch gets each block and each chapter once', () => {
   const episodes = board.episodes.slice(10, 13)
   const evidence = episodes.map(() => episodeEvidenceOf(board, [{ start: 3, end: 3 }], [chapter(3, '江上起雾。')]))
   const group = resolveFusionGroup(board, 11)
-  const request = { projectId: 'p', board, group, episodes, evidence, instruction: '' }
+  const request = { board, group, episodes, evidence, ...ASKED }
   expect(buildFusionOutlineBatchContext(request)).toMatchObject({
     episodes: [
       { episodeNumber: 11, sources: [] },
@@ -310,7 +316,7 @@ test('a stretch is planned from all blocks that lie on its group', () => {
   const ids = ['甲1', '甲2', '林晚1', '林晚2']
   const macroSources = ids.map((id) => aBlock(id, { granularity: 'ten' }))
   const board = changeGroup(aBoard(), 'fusion-group-1-10', (group) => ({ ...group, macroSources }))
-  const request = { projectId: 'p', board, group: board.groups[0], episodes: [], evidence: [], instruction: '' }
+  const request = { board, group: board.groups[0], episodes: [], evidence: [], ...ASKED }
   expect(buildFusionOutlineBatchContext(request).groupSources.map(({ id }) => id)).toEqual(ids)
 })
 
@@ -377,7 +383,7 @@ test('the script context of episode 200 is hardly longer than that of episode 20
       [],
       [1, 2, 3].map((number) => chapter(number, text, text)),
     )
-    return JSON.stringify(buildCompactFusionScriptContext({ projectId: 'p', current, episodeNumber, evidence })).length
+    return JSON.stringify(buildCompactFusionScriptContext({ current, episodeNumber, evidence })).length
   }
   expect(lengthOf(200)).toBeLessThan(lengthOf(20) * 1.2)
   expect(lengthOf(20)).toBeLessThan(50_000)

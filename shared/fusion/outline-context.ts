@@ -1,6 +1,7 @@
 // All that the outline of one episode needs, or the outlines of several that are planned as one stretch.
 
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
+import { evenLimit } from '@shared/ai/context-budget'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
 import { ensureGroupAllocation, placeOf, resolveFusionGroup, wantsOutline } from './board'
@@ -28,12 +29,12 @@ const MERGE_LIMIT = 20
 const MERGE_REACH = 2
 
 interface OutlineRequest {
-  projectId: string
   board: FusionWorkspaceState
   group?: FusionEpisodeGroup
   /** What the author asks for this time. */
   instruction: string
-  forcedSkillIds?: readonly string[]
+  /** In characters, for the texts of those that are written. */
+  textRoom: number
 }
 
 interface FusionOutlineRequest extends OutlineRequest {
@@ -117,7 +118,7 @@ const finishedAround = (
 
 /** What any outline of the project is told, from the first episode asked for to the last. */
 function projectMaterial(
-  { projectId, board: present, instruction, forcedSkillIds }: OutlineRequest,
+  { board: present, instruction }: OutlineRequest,
   range: readonly [number, number],
   stages: ReturnType<typeof compactFusionOutlineStages>,
   sourceText: string,
@@ -125,7 +126,6 @@ function projectMaterial(
   const board = boardBefore(present, range[0])
   const merges = board.adaptationCharacterMergeLedger ?? []
   return {
-    projectId,
     projectKind: board.projectKind,
     adaptationMode: board.adaptationMode,
     targetPlatform: board.targetPlatform,
@@ -147,7 +147,6 @@ function projectMaterial(
     globalInstruction: board.globalInstruction.trim() === instruction.trim() ? '' : board.globalInstruction,
     adaptationToneProfile: board.adaptationToneProfile ?? null,
     userPrompt: instruction,
-    forcedSkillIds,
   }
 }
 
@@ -174,7 +173,7 @@ export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
       ...finishedAround(board, [episode], [episodeNumber, episodeNumber]),
       ...futureSourcesAfter(board, episodeNumber),
     ],
-    currentDraft: compactWrittenOutline(episode),
+    currentDraft: compactWrittenOutline(episode, request.textRoom),
     sourceChapterRanges: evidence.sourceChapterRanges,
     sourceEvidence,
     sourceDialogueQuotes,
@@ -194,11 +193,13 @@ export function buildFusionOutlineBatchContext(request: FusionOutlineBatchReques
     BATCH_SOURCE_LIMIT,
   )
   const toldIds = new Set(groupSources.map(({ id }) => id))
+  const texts = episodes.map(({ scriptDraft }) => (scriptDraft?.status === 'confirmed' ? scriptDraft.screenplay : ''))
+  const maxText = evenLimit(texts, request.textRoom)
   const requested = episodes.map((slot) => ({
     episodeNumber: slot.episodeNumber,
     // A block of the group lies on its episodes too, and need not be read twice.
     sources: compacted(slot.sourceBlocks.filter(({ id }) => !toldIds.has(id)).slice(0, 4), FUTURE_SOURCE_LENGTH),
-    currentDraft: compactWrittenOutline(slot),
+    currentDraft: compactWrittenOutline(slot, maxText),
   }))
   const chapters = uniqueBy(
     evidence.flatMap(({ sourceEvidence }) => sourceEvidence),

@@ -49,11 +49,11 @@ export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {
 
 const WRITTEN_ALREADY = '（已经写好的正文，前后都与它相接。大纲照它写，标题不改；素材或用户要求另有安排的地方除外）'
 
-/** For another outline of an episode whose text is there already. */
-export function compactWrittenOutline(slot: FusionEpisodeSlot) {
+/** For another outline of an episode whose text is there already, of which so many characters are told. */
+export function compactWrittenOutline(slot: FusionEpisodeSlot, maxText: number) {
   const outline = compactEpisodeOutline(slot)
   if (slot.scriptDraft?.status !== 'confirmed') return outline
-  return { ...outline, screenplay: WRITTEN_ALREADY + compactExcerpt(slot.scriptDraft.screenplay, 4000) }
+  return { ...outline, screenplay: WRITTEN_ALREADY + compactExcerpt(slot.scriptDraft.screenplay, maxText) }
 }
 
 /** An episode may have no entry in its group's plan, or one that was stored damaged. */
@@ -217,7 +217,6 @@ function compactCandidate(slot: FusionEpisodeSlot | undefined) {
 }
 
 interface FusionScriptRequest {
-  projectId: string
   current: FusionWorkspaceState
   episodeNumber: number
   evidence: Pick<FusionEpisodeEvidence, 'sourceEvidence' | 'sourceChapterRanges'>
@@ -225,7 +224,6 @@ interface FusionScriptRequest {
   rewriteInstruction?: string
   /** For a rewrite. */
   includeCurrentCandidate?: boolean
-  forcedSkillIds?: readonly string[]
 }
 
 export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
@@ -261,7 +259,6 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const merges = mergesIn(board.adaptationCharacterMergeLedger ?? [], characterIds, mentionText, episodeNumber)
 
   return {
-    projectId: request.projectId,
     adaptationMode: board.adaptationMode,
     targetPlatform: board.targetPlatform,
     dramaMode: board.dramaMode,
@@ -285,6 +282,5 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     userPrompt: board.globalInstruction,
     rewriteInstruction,
     previousCandidate: includeCurrentCandidate ? compactCandidate(slot) : null,
-    forcedSkillIds: request.forcedSkillIds,
   } satisfies FusionScriptContext
 }

@@ -245,6 +245,9 @@ test.each(['outlines', 'scripts'] as const)(
     await write(true)
     await write(false)
     await write(false)
+    // Whoever takes the new ones back has not asked for yet others.
+    board.studio.undo()
+    await write(false)
     expect(board.asked.map(([, asked]) => [asked].flat()[0])).toEqual(numbers)
   },
 )

@@ -1,4 +1,5 @@
 import { flawOf, isAiCanceled } from '@renderer/ai/client'
+import { roomOnLine } from '@renderer/ai/context/rooms'
 import type { Series } from '@renderer/ai/series'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
@@ -11,9 +12,10 @@ import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
-import { noteAnew, wants } from './wanted'
+import { noteAnew, noteMade, wants } from './wanted'
 
 const EPISODE_TIMEOUT_MS = 300_000
+const TEXT_ROOM = 40_000
 export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
 
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
@@ -78,13 +80,12 @@ async function requestGroup(
     context: {
       ...run.ofProject(board, numbers, instruction),
       ...buildFusionOutlineBatchContext({
-        projectId: run.projectId,
         board,
         group: board.groups.find((group) => group.id === id),
         episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
         evidence: [...inputs.values()].map(({ evidence }) => evidence),
         instruction,
-        forcedSkillIds: run.forcedSkillIds,
+        textRoom: roomOnLine(TEXT_ROOM),
       }),
     },
     failureText: `${outlineShort}生成失败`,
@@ -98,6 +99,8 @@ async function requestGroup(
     { asStep: replaced.some(({ draft }) => draft) },
   )
   const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
+  const made = replaced.filter(({ episodeNumber }) => !missing.includes(episodeNumber))
+  noteMade(run.projectId, 'outline', made)
   if (missing.length > 0) {
     const text = `第${missing.join('、')}${unit}未返回${outlineShort}`
     const { refusal } = result
@@ -250,13 +253,12 @@ export function createOutlineGeneration(messages: StudioMessages) {
         context: {
           ...run.ofProject(board, [episodeNumber], instruction),
           ...buildFusionOutlinePromptContext({
-            projectId: run.projectId,
             board,
             episode,
             group: resolveFusionGroup(board, episodeNumber),
             evidence: noted.evidence,
             instruction,
-            forcedSkillIds: run.forcedSkillIds,
+            textRoom: roomOnLine(TEXT_ROOM),
           }),
         },
         failureText,

@@ -57,6 +57,7 @@ export function beginFusionRun() {
   }
 
   const { projectKind } = board()
+  const forcedSkillIds = projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined
   studio.takeOver(projectId)
 
   /** No step of the author's, so it stays when earlier steps are taken back. */
@@ -87,7 +88,7 @@ export function beginFusionRun() {
     projectId,
     task,
     words: fusionWords(projectKind),
-    forcedSkillIds: projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
+    forcedSkillIds,
     isThere,
     board,
     /** Again before each group of a long range: the author may have written it meanwhile. */
@@ -104,6 +105,7 @@ export function beginFusionRun() {
     ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({
       ...projectRules(store, board(), projectId),
       ...storyAround(store, projectId, told, numbers, wish),
+      ...{ projectId, forcedSkillIds },
     }),
     /** Without any, a request would be about nothing, and cost as much. */
     hasMaterial(wish = ''): boolean {

@@ -12,7 +12,7 @@ import { asText, errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { type createOutlineGeneration, type GroupPart, groupsOfRange, NO_MATERIAL } from './outlines'
 import { beginFusionRun, type FusionRun } from './run'
-import { noteAnew } from './wanted'
+import { noteAnew, noteMade } from './wanted'
 
 interface ScriptOptions {
   /** Written anew although there are scripts. */
@@ -34,14 +34,12 @@ async function writeScript(
   const context = {
     ...run.ofProject(board, [episodeNumber], rewriteInstruction),
     ...buildCompactFusionScriptContext({
-      projectId: run.projectId,
       current: board,
       episodeNumber,
       evidence: inputs.evidence,
       allocation: allocationOfEpisode(board, episodeNumber),
       rewriteInstruction,
       includeCurrentCandidate: isRewrite,
-      forcedSkillIds: run.forcedSkillIds,
     }),
   }
   const { input, settings } = run.task({
@@ -117,6 +115,7 @@ export function createScriptGeneration(
       const request = () => writeScript(run, group, episodeNumber, options)
       await (series ? series.order(request) : request())
       made++
+      noteMade(run.projectId, 'script', [episode])
     }
     function noteFailure(cause: unknown, { episodeNumber }: FusionEpisodeSlot): void {
       error = errorMessage(cause, `第${episodeNumber}集正文没有生成，请重试`)

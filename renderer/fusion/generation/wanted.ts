@@ -1,5 +1,5 @@
 // Which episodes of a range still want their outline or script. What a range was to write anew and has not is among them.
-import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
+import { findUnrenewed, noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { type AppStore, useAppStore } from '@renderer/store'
 import type { Book } from '@shared/chapters/book'
 import { episodesWithin, lacksOutline, wantsOutline } from '@shared/fusion/board'
@@ -22,6 +22,10 @@ export function noteAnew(projectId: string, wanted: Wanted, slots: readonly Fusi
   const marks = slots.map((slot) => markOf(projectId, wanted, slot))
   noteUnrenewed(projectId, marks)
 }
+
+/** Whoever takes the new ones back has not asked for yet others. */
+export const noteMade = (projectId: string, wanted: Wanted, slots: readonly FusionEpisodeSlot[]) =>
+  noteRenewed(...slots.map((slot) => markOf(projectId, wanted, slot)[0]))
 
 /** Answers for many at once. */
 export function wants(projectId: string, wanted: Wanted): (slot: FusionEpisodeSlot) => boolean {

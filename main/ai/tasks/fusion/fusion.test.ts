@@ -114,7 +114,7 @@ test.each([
   vi.spyOn(console, 'info').mockReturnValue()
   const endings = [19, 21].map((from) => {
     const episodes = board.episodes.slice(from - 1, Math.min(21, from + 1))
-    const request = { projectId: 'p', board, evidence: episodeEvidenceOf(board, []), instruction: '' }
+    const request = { board, evidence: episodeEvidenceOf(board, []), instruction: '', textRoom: 0 }
     const contexts = {
       [BATCH]: buildFusionOutlineBatchContext({ ...request, episodes, evidence: [] }),
       [EPISODE]: buildFusionOutlinePromptContext({ ...request, episode: episodes[0]! }),
