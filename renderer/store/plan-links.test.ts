@@ -87,6 +87,15 @@ test('a plot that is typed under the number of a chapter with another name is no
   ])
 })
 
+test('a plan that is typed with volumes over a text without any goes on behind that', async () => {
+  const chapters = [...written(['归航', '雾港']), aChapter({ id: 'c3', title: '第3章', content: '<p>夜宴</p>' })]
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes: VOLUMES }))
+  const plan = [['v1', '第1章：归航'], ...['第2章：雾港', '第3章：夜宴', '第4章：遗嘱'].map((title) => ['v2', title])]
+  for (const [volumeId, title] of plan) store.createOutlineItem({ volumeId, title })
+  store.createChapter('v2')
+  expect(plots(store)).toEqual(plan.map(([, title]) => title))
+})
+
 test('plots that an opening has for written chapters are theirs, also under other names', async () => {
   const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
   const outlineItems = ['第1章：回乡', '第2章：夜航', '第3章：缺页'].map((title) => ({

@@ -92,7 +92,7 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (
 /**
  * Ties what `isNew` to its counterpart, if that has none yet. Whatever stood there before is left as it is: without a tie,
  * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant, in any volume; of what
- * is typed one by one, a number alone ties no chapter of another volume, nor one that its author has named.
+ * is typed one by one, a number alone ties no chapter that its author has named, nor one before a volume that counts anew.
  */
 export function linkNewcomers<Held extends Plan>(
   book: Held,
@@ -104,16 +104,15 @@ export function linkNewcomers<Held extends Plan>(
     isTyped && !chapter.outlineItemId && !plannedRange(item) && haveTwoNames(chapter, item)
   const { itemOf, chapterOf } = bookOf(book)
   const present = chaptersOfBook(book.chapters)
-  const isFree = (chapter: ChapterRecord) => {
-    const item = itemOf(chapter)
-    return !item || plannedRange(item) !== undefined
-  }
-  const chapters = present.filter(isFree)
+  const isOpen = (item?: OutlineItem) => !item || plannedRange(item) !== undefined
+  const chapters = present.filter((chapter) => isOpen(itemOf(chapter)))
   const items = book.outlineItems.filter((item) => !chapterOf(item.id) || plannedRange(item))
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
-  const crosses = !isTyped && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
+  const beginsAnew = (item: Unit) => numberOf(item) === 1 && item.volumeId !== book.outlineVolumes[0]?.id
+  const countsAnew = isTyped && book.outlineItems.some(beginsAnew)
+  const crosses = !countsAnew && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {
