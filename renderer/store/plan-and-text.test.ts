@@ -224,10 +224,10 @@ test('a prologue typed over the first planned chapter leaves the plot to the nex
   expect(told(store.chapters)).toEqual(['序章 ', '第1章：葬礼 i1'])
 })
 
-test('the first chapter of a volume has the number that the plan goes on with', async () => {
+test.each(['v1', 'v2'])('behind a text in one volume, a new chapter in %s goes on with the plan', async (volumeId) => {
   const store = await aBook('novel', 2, (at) => (at < 2 ? 'v1' : 'v2'))
-  store.createChapter('v2')
-  expect(store.chapters.at(-1)?.title).toBe('第3章：验尸')
+  store.createChapter(volumeId)
+  expect(told(store.chapters).at(-1)).toBe('第3章：验尸 i3')
 })
 
 test('of two plots with one name, a chapter tells the one that is left', async () => {

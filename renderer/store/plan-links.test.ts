@@ -5,6 +5,7 @@ import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/te
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { readOutline } from '@shared/transfer/outline-units'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
+import type { ImportMode } from '@shared/transfer/types'
 import { parseTextUnits } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
@@ -16,11 +17,11 @@ const importText = (store: Store, text: string, kind: ProjectKind = 'novel') =>
     buildChapterTextImportPayload(request(kind), '正文.txt', parseTextUnits(text, kind)),
     'overwrite',
   )
-const importPlan = (store: Store, text: string) =>
+const importPlan = (store: Store, text: string, mode: ImportMode = 'overwrite') =>
   store.importModuleData(
     'outline',
     buildOutlineTextImportPayload(request('novel'), '大纲.txt', readOutline(text, 'novel')),
-    'overwrite',
+    mode,
   )
 const units = (names: readonly string[]) =>
   names.map((name, at) => `第${at + 1}章：${name}\n${name}那天的事他记得很清楚。`).join('\n\n')
@@ -94,6 +95,13 @@ test('a plan that is typed with volumes over a text without any goes on behind t
   for (const [volumeId, title] of plan) store.createOutlineItem({ volumeId, title })
   store.createChapter('v2')
   expect(plots(store)).toEqual(plan.map(([, title]) => title))
+})
+
+test('a text in one volume goes on with a plan that has come into new ones', async () => {
+  const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
+  await importPlan(store, '第一卷 潮\n第1章 归航\n船回来。\n第2章 雾港\n起雾。\n第二卷 盐\n第3章 夜宴\n散席。', 'copy')
+  store.createChapter('v1')
+  expect(plots(store)).toEqual(['第1章：归航', '第2章：雾港', '第3章：夜宴'])
 })
 
 test('plots that an opening has for written chapters are theirs, also under other names', async () => {

@@ -110,9 +110,9 @@ export function linkNewcomers<Held extends Plan>(
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
   const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
-  const beginsAnew = (item: Unit) => numberOf(item) === 1 && item.volumeId !== book.outlineVolumes[0]?.id
-  const countsAnew = isTyped && book.outlineItems.some(beginsAnew)
-  const crosses = !countsAnew && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
+  const isLater = ({ volumeId }: Unit) => volumeId !== book.outlineVolumes[0]?.id
+  const isAnew = (item: Unit) => isTyped && numberOf(item) === 1 && isLater(chapterOf(item.id) ?? item)
+  const crosses = !book.outlineItems.some(isAnew) && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {

@@ -1,5 +1,4 @@
 import type { ChapterRecord } from '@shared/chapters/types'
-import { numberOf } from '@shared/outline/next-number'
 import { aChapter, anOutlineItem } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { changeEpisode } from './board'
@@ -24,23 +23,24 @@ test.each([
 })
 
 test.each([
-  ['behind episodes in another order', [2, 1], ['第3集：夜宴'], '第3集：夜宴'],
-  ['not between them', [3, 1], ['第2集：她的梦', '第4集：夜宴'], '第4集：夜宴'],
-  ['not one that is named only', [1, 2], ['第3集：账本（空）', '第4集：夜宴'], '第4集：夜宴'],
-])('a text is that of the next episode, %s', (_, numbers, titles, expected) => {
-  const planned = numbers.map((number, at) => anOutlineItem({ id: `o${at + 1}`, title: `第${number}集：甲${at + 1}` }))
+  ['behind episodes in another order', ['第1集：乙', '第2集：甲', '第3集：夜宴']],
+  ['not between them', ['第1集：乙', '第2集：她的梦', '第3集：甲', '第4集：夜宴']],
+  ['not between them with the next number', ['第1集：甲', '第3集：她的梦', '第2集：乙', '第4集：夜宴']],
+  ['not one that is named only', ['第1集：甲', '第2集：乙', '第3集：账本（空）', '第4集：夜宴']],
+])('a text is that of the next episode, %s', (_, titles) => {
+  const itemOf = (title: string) => (/[甲乙]$/.test(title) ? title.slice(-1) : '')
+  const planned = titles.filter(itemOf).map((title) => anOutlineItem({ id: itemOf(title), title }))
   const board = planned.reduce(
-    (held, { id, title }, at) =>
-      changeEpisode(held, at + 1, (slot) => ({ ...slot, outlineItemId: id, chapterId: id, draft: aDraft({ title }) })),
+    (held, { id, title }) =>
+      changeEpisode(held, '甲乙'.indexOf(id) + 1, (slot) => ({
+        ...{ ...slot, outlineItemId: id, chapterId: id, draft: aDraft({ title }) },
+      })),
     aBoard(4),
   )
-  const chapters = [
-    ...planned.map(({ id, title }) => aChapter({ id, title, outlineItemId: id })),
-    ...titles.map((title) => aChapter({ id: title, title, outlineItemId: '' })),
-  ].sort((a, b) => numberOf(a)! - numberOf(b)!)
+  const chapters = titles.map((title) => aChapter({ id: itemOf(title) || title, title, outlineItemId: itemOf(title) }))
   const isWritten = ({ title }: ChapterRecord) => !title.includes('空')
   const { episodes } = takeFromProject(board, { chapters, outlineItems: planned, isWritten })
-  expect(episodes[2]!.chapterId).toBe(expected)
+  expect(episodes[2]!.chapterId).toBe(titles.at(-1))
 })
 
 test('an episode that was planned and written in the project under its name is not written again', () => {

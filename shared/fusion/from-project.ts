@@ -82,15 +82,15 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
     return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written: NOTHING, draft }
   }
 
-  const isNovel = board.projectKind === 'novel'
-  const blank = isNovel ? [] : unplanned.filter((one) => hasOwnName(one.title) && !book.isWritten(one))
-  const story = isNovel ? book.outlineItems : book.chapters
+  const [story, texts] = board.projectKind === 'novel' ? [book.outlineItems, []] : [book.chapters, unplanned]
   const told = new Set<string>()
   const passed = [0]
   const episodes = board.episodes.map((slot) => {
+    const before: { title: string }[] = story.slice(0, story.findLastIndex(({ id }) => told.has(id)) + 1)
+    const last = Math.max(passed.at(-1)!, ...unitNumbers(before.slice(-1)))
     // What its author has put before an earlier episode, or has only named, tells none, but may replace a deleted one.
-    const last = Math.max(passed.at(-1)!, ...unitNumbers(story.filter(({ id }) => told.has(id)).slice(-1)))
-    const number = nextFree(slot.outlineItemId ? passed : [...unitNumbers(blank), ...passed, last])
+    const isOther = (own: ChapterRecord) => (book.isWritten(own) ? before.includes(own) : hasOwnName(own.title))
+    const number = nextFree(slot.outlineItemId ? passed : [...unitNumbers(texts.filter(isOther)), ...passed, last])
     const place = slot === board.episodes.at(-1) && numbered.has('last') ? 'last' : String(number)
     const present = withUnit(slot, named.get(slot) ?? numbered.get(place))
     passed.push(unitNumberOf(itemOf(present)?.title ?? '') ?? number)

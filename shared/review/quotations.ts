@@ -77,6 +77,10 @@ export function isSourceBack(text: string, card: Rewording, nearest = 12): boole
   return isThere(card.sourceText) && !(card.replacementText && isThere(card.replacementText))
 }
 
+/** Of an episode that isn't open. A corrected file may have brought back what an accepted card had replaced. */
+export const isWaiting = (text: string, card: ShortDramaReviewFinding) =>
+  card.status === 'pending' || (wasAccepted(card) && isSourceBack(text, card))
+
 /** A model quotes the same passage now with its marks, now without. */
 export const withoutMarks = (quote: string) => quote.replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, '')
 

@@ -139,9 +139,9 @@ export function resolveReviewAnchor(
   return { id, status: 'resolved', range: { from: found.from, to: found.to, id, replacementText } }
 }
 
-/** Whether the suggested text stands in the card's place, as it does again after a redo. */
-export const isReplaced = (doc: Node, { replacementText }: ChapterReviewFinding, place?: TextRange): boolean =>
-  holds(doc, replacementText, place)
+/** Whether the suggested text stands in the card's place, as it does again after a redo. An undo may lose a deletion's. */
+export const isReplaced = (doc: Node, finding: ChapterReviewFinding, place?: TextRange): boolean =>
+  holds(doc, finding.replacementText, place) && !isSourceBack(textsOf(doc).whole, finding)
 
 /** Where the text of an accepted suggestion stands now; for a deletion, where it was. */
 export function locateReplacement(doc: Node, finding: ChapterReviewFinding, place?: TextRange): TextRange | undefined {

@@ -137,6 +137,19 @@ it.each([
   expect(review.revalidateReviewFindings()).toEqual([{ id: card.id, status: 'accepted' }])
 })
 
+it('offers a deletion again that was undone together with the text', () => {
+  const review = openEditor('')
+  review.editor.commands.setContent(SCRIPT)
+  const finding = aFinding(deletion)
+  review.setReviewFindings([finding])
+  review.applyReviewReplacement(finding.id)
+  while (review.editor.commands.undo());
+  review.editor.commands.redo()
+  expect(review.revalidateReviewFindings()).toEqual([{ id: finding.id, status: 'pending' }])
+  review.setReviewFindings([finding])
+  expect([review.html(), review.revalidateReviewFindings()]).toEqual([SCRIPT, []])
+})
+
 it.each([LETTER, '沈砚：快走！'])(
   'takes the line "%s" out of the text, after an undo too, and puts it back',
   (line) => {

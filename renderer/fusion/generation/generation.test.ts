@@ -439,6 +439,24 @@ test('what its author has written behind a group joins the next one when that is
   expect([store.chapters, store.outlineItems].map(places)).toEqual([expected, expected])
 })
 
+test('a text that its author has moved to the front or named as a later episode takes nothing from the next group', async () => {
+  const { store, studio, sync, put } = await openBoard()
+  const [first, second] = store.outlineVolumes
+  for (const number of [1, 2, 11, 12, 13]) put(number, { draft: aDraft({ title: `第${number}集：甲${number}` }) })
+  sync([1, 2])
+  for (const title of ['第11集：甲13', '第12集：尾声']) {
+    const own = store.createChapter(first!.id)
+    store.updateChapter(own, { title })
+    store.updateChapterContent('仇人都在席上。', own)
+    store.repositionChapter(own, 'first')
+  }
+  studio.takeOver(store.selectedProjectId)
+  sync([11, 12, 13])
+  const titlesIn = (id: string) => store.chapters.filter(({ volumeId }) => volumeId === id).map(({ title }) => title)
+  expect(titlesIn(first!.id)).toEqual(expect.arrayContaining(['第1集：甲1', '第2集：甲2']))
+  expect(titlesIn(second!.id).slice(0, 3)).toEqual(['第11集：甲11', '第12集：甲12', '第13集：甲13'])
+})
+
 test('an episode whose group was deleted goes behind the group before it', async () => {
   const { store, sync, put } = await openBoard()
   const [first, second] = store.outlineVolumes

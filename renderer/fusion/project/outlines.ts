@@ -164,15 +164,16 @@ function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: 
 }
 
 /** What the author has written for it, or begun under its number, before it was planned there. */
-const ownTextOf = (store: AppStore, { chapterId }: FusionEpisodeSlot, number = 0) =>
-  bookOf(store)
-    .unplannedChapters()
-    .find((chapter) => chapter.id === chapterId || (number > 0 && numberOf(chapter) === number))
+function ownTextOf(store: AppStore, { episodes }: FusionWorkspaceState, { chapterId }: FusionEpisodeSlot, number = -1) {
+  const told = new Set(episodes.map((slot) => slot.chapterId))
+  const isOwn = (own: ChapterRecord) => own.id === chapterId || (numberOf(own) === number && !told.has(own.id))
+  return bookOf(store).unplannedChapters().find(isOwn)
+}
 
 /** The items that applying these episodes would add, where nothing stands yet. */
 export const findNewItems = (store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) =>
   episodes.flatMap((episode) => {
-    if (!episode.draft || bookOf(store).itemOf(episode) || ownTextOf(store, episode)) return []
+    if (!episode.draft || bookOf(store).itemOf(episode) || ownTextOf(store, board, episode)) return []
     const { number, taken } = findPlace(store, board, episode.episodeNumber)
     return taken ? [] : { title: `第${number}${fusionWords(board.projectKind).unit}` }
   })
@@ -204,12 +205,11 @@ export function applyEpisodeToFormal(
     const groups = board.groups.filter(({ startEpisode }) => startEpisode <= episodeNumber)
     const volume = groups.flatMap((group) => findGroupVolume(store.outlineVolumes, group, unit) ?? []).at(-1)
     const isDrama = board.projectKind === 'short-drama'
-    const own = ownTextOf(store, episode, isDrama ? number : 0)
-    // The author's own text keeps its name, by which it finds its outline.
+    const own = ownTextOf(store, board, episode, isDrama ? number : undefined)
+    // It keeps its name, by which it finds its outline, and joins the group with all that is numbered behind it.
     const title = own && hasOwnName(own.title) ? own.title : titleAs(number, draft, board.projectKind)
-    // An episode joins its group, with all that stands behind it.
-    const joining = own && isDrama ? store.chapters.slice(store.chapters.indexOf(own)) : []
-    for (const { id, outlineItemId: itemId } of joining.filter(({ volumeId }) => volumeId === own?.volumeId)) {
+    const isJoining = (chapter: ChapterRecord) => chapter.volumeId === own?.volumeId && numberOf(chapter)! >= number
+    for (const { id, outlineItemId: itemId } of isDrama ? store.chapters.filter(isJoining) : []) {
       store.updateOutlineItem(itemId, { volumeId: volume?.id })
       store.updateChapter(id, { volumeId: volume?.id })
     }

@@ -2,6 +2,7 @@
 import { applyEpisodeReviewChannelToBatchReport, applyEpisodeReviewToBatchReport } from '@shared/review/batch-report'
 import { EPISODE_CHECK_IDS } from '@shared/review/checks'
 import { lastingIgnored, withoutIgnored } from '@shared/review/ignored-cards'
+import { isWaiting } from '@shared/review/quotations'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import { isLastingRepair, startSession } from '@shared/review/sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from '@shared/review/types'
@@ -60,8 +61,8 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
   /** Repairs across episodes: ordered for this run's diagnostics meanwhile, or earlier and not yet decided on. */
   function repairCardsOf(held: ChapterReviewSession | null) {
     const bundles = run.live.report.repairBundles
-    const isOpen = ({ status, sourceText }: ShortDramaReviewFinding) =>
-      status === 'pending' && episode.sourceText.includes(sourceText)
+    const isOpen = (card: ShortDramaReviewFinding) =>
+      isWaiting(episode.sourceText, card) && episode.sourceText.includes(card.sourceText)
     const isKept = (card: ShortDramaReviewFinding) =>
       isLastingRepair(card, !!groundwork.globalReview) &&
       (isOpen(card) || bundles.some(({ id }) => id === card.repairBundleId))

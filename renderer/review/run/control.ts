@@ -3,7 +3,7 @@
 import { runSeries } from '@renderer/ai/series'
 import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import { isOfText } from '@shared/chapters/source-mark'
-import { isSourceBack, wasAccepted } from '@shared/review/quotations'
+import { isWaiting, wasAccepted } from '@shared/review/quotations'
 import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
 import { isLastingRepair } from '@shared/review/sessions'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -56,9 +56,7 @@ export function createRunControl(parts: ReviewParts) {
         const cards = review && review.createdAt > since ? review.findings : []
         const body = chapter && cards.some(wasAccepted) && (await store.peekChapterBody(chapter, projectId))
         const text = getPlainTextFromEditorContent(body)
-        // A corrected file may have brought back what an accepted card had replaced.
-        const open = cards.filter((one) => one.status === 'pending' || (wasAccepted(one) && isSourceBack(text, one)))
-        return [chapterId, open] as const
+        return [chapterId, cards.filter((card) => isWaiting(text, card))] as const
       }),
     )
   }

@@ -51,6 +51,9 @@ export function openDesk({ editor }: Page, hear: (text: string) => void) {
   }
   const panel = document.createElement('div')
   const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Desk))))
+  const failures: unknown[] = []
+  // Thrown at once, one would stop the watchers of all windows, also in every later book.
+  app.config.errorHandler = (error) => failures.push(error)
   app.use(getActivePinia()!).mount(panel)
-  return { ...made[0]!, panel, close: () => app.unmount() }
+  return { ...made[0]!, panel, failures, close: () => app.unmount() }
 }

@@ -33,6 +33,8 @@ function checkCards(reviser: Reviser, id: string): void {
     if (!card) throw new Fault('card-gone', name)
     const wanted = isOffered(one, reviser.textOf(id).join('\n'))
     if (wanted === true && card.status !== 'pending') throw new Fault('card-lost', `${name} is ${card.status}`)
+    // What he had written in its place is an old text's now.
+    if (wanted) one.ownWords = []
     if (wanted === false && card.status === 'pending') throw new Fault('card-again', `${name} (${one.decision})`)
   }
 }

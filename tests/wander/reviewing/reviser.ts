@@ -103,6 +103,7 @@ export class Reviser extends Author {
       await this.desk.review.openCardsOf([this.store.selectedChapterId])
     } while (this.store.runningAiTasks.length > 0)
     await this.save()
+    for (const failure of this.desk.failures) throw failure
   }
 
   async review(type: 'light' | 'deep', scope: 'chapter' | 'full-book', random: Random): Promise<Replacement[]> {
@@ -133,24 +134,31 @@ export class Reviser extends Author {
   /** Has the problem across episodes repaired in those that have no card yet. */
   async repair({ id: problem, repairTargets }: ShortDramaReviewDiagnostic, random: Random): Promise<void> {
     this.#random = random
-    // A line that is gone needs no card.
+    // A line that is gone needs no card, nor does an episode.
+    const episodes = this.written.map(({ id }) => id)
     for (const { chapterId, anchorText } of repairTargets)
-      if (!this.textOf(chapterId).includes(anchorText)) this.repairs.add(`${problem} in ${chapterId}`)
+      if (!episodes.includes(chapterId) || !this.textOf(chapterId).includes(anchorText))
+        this.repairs.add(`${problem} in ${chapterId}`)
+    // An episode that was reviewed since shows another report.
+    const { chapterIds } = this.desk.review.batchReport!
     await this.desk.report.repair(problem)
     await this.rest()
-    for (const { id } of this.written) if (this.desk.review.batchReport!.chapterIds.includes(id)) await this.takeIn(id)
+    for (const { id } of this.written) if (chapterIds.includes(id)) await this.takeIn(id)
   }
 
   /** Has a card worded anew. */
   async redraw(id: string, random: Random): Promise<void> {
     this.#random = random
     const { selectedChapterId } = this.store
+    const { surroundings } = this.suggestion(id)
     await this.desk.review.rerunFinding(id, '')
     this.suggestions.set(
       selectedChapterId,
       this.offered(selectedChapterId).filter((one) => one.id !== id),
     )
     await this.takeIn(selectedChapterId)
+    // The card knows its place by the text that was reviewed.
+    this.suggestion(id).surroundings = surroundings
   }
 
   /** What a review has made of the cards of an episode, or a repair across episodes. */
