@@ -134,7 +134,7 @@ it.each(
 })
 
 it('what is written another way gets in whole, and nothing is lost that its former version has added', async () => {
-  const { store, receiveProposal, acceptAllEditProposals, pendingEditProposals } = await openTexts()
+  const { store, receiveProposal, acceptEditProposal, acceptAllEditProposals, pendingEditProposals } = await openTexts()
   const oldContent = body('雨停了，江面很静。', '他走了。')
   store.updateChapter('p1-c1', { content: oldContent })
   const edit = { chapterId: 'p1-c1', documentId: '', editType: 'replace', preview: '', oldContent }
@@ -158,6 +158,16 @@ it('what is written another way gets in whole, and nothing is lost that its form
   receiveProposal({ ...next, proposalId: 'g', newContent: anew }, 'p1', 'g', ['f'])
   await acceptAllEditProposals()
   expect((await store.readChapterWithBody('p1-c1'))?.content).toBe(anew + body('天亮了。'))
+
+  // Of an edit that was split, only the contested part is written another way.
+  store.updateChapter('p1-c1', { content: oldContent })
+  propose('h', '', '雪停了。', '他跑了。')
+  propose('i', '', '雾散了。', '他走了。')
+  await acceptEditProposal('i')
+  const [now, again] = ['雾散了。', '雾起了。'].map((line) => body(line, '他走了。')) as [string, string]
+  receiveProposal({ ...edit, proposalId: 'j', quote: '雾散了。', oldContent: now, newContent: again }, 'p1', 'j')
+  await acceptAllEditProposals()
+  expect((await store.readChapterWithBody('p1-c1'))?.content).toBe(body('雾起了。', '他跑了。'))
 })
 
 it('what would take back a chosen version gets in by itself only, and what a later one left alone still waits', async () => {

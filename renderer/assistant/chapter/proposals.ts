@@ -82,12 +82,12 @@ function behindChosen(later: ChapterEditProposal, chosen: ProposedEdit): Chapter
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
 
-/** Marks the former versions. What only one of them had taken in counts again, so each step asks those that the last one left. */
-function withFormerMarked(edits: readonly ChapterEditProposal[]): readonly ChapterEditProposal[] {
-  let marked = edits
-  for (const _step of edits) {
-    const counting = marked.filter(({ isFormer }) => !isFormer)
-    marked = edits.map((one) => (counting.some((later) => replaces(later, one)) ? { ...one, isFormer: true } : one))
+/** Marks the former versions; later ones stand behind them. What only a former one had taken in counts again. */
+function withFormerMarked(edits: readonly ChapterEditProposal[]): ChapterEditProposal[] {
+  const marked: ChapterEditProposal[] = []
+  for (const one of edits.toReversed()) {
+    const isReplaced = marked.some((later) => !later.isFormer && replaces(later, one))
+    marked.unshift(isReplaced ? { ...one, isFormer: true } : one)
   }
   return marked
 }
@@ -146,16 +146,16 @@ export function createProposals(store: AppStore) {
     const { proposalId } = earlier ?? edit
     const quote = `${earlier?.quote ?? ''}\n${edit.quote}`
     const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
+    const others = all.value.filter((one) => one !== earlier)
     const replacedBy = (one: ChapterEditProposal): string[] => {
-      if (!isHere(one) || one === earlier) return []
       if (edit.formerIds?.includes(one.proposalId)) return [one.replyId, ...one.insteadOf]
-      return isRewritten(one, { ...edit, quote }) ? [one.replyId] : []
+      // With a contested one, the rest of its reply would go.
+      return isHere(one) && !one.isContested && isRewritten(one, { ...edit, quote }) ? [one.replyId] : []
     }
-    const insteadOf = [...new Set([...redone, ...(earlier?.insteadOf ?? []), ...all.value.flatMap(replacedBy)])]
+    const insteadOf = [...new Set([...redone, ...(earlier?.insteadOf ?? []), ...others.flatMap(replacedBy)])]
     const proposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount, insteadOf }
-    const isTakenOver = (one: ChapterEditProposal) => !one.isFormer && replaces(proposal, one)
-    const place = withFormerMarked(all.value).findLastIndex(isTakenOver) + 1 || all.value.length
-    all.value = earlier ? all.value.with(all.value.indexOf(earlier), proposal) : all.value.toSpliced(place, 0, proposal)
+    const place = others.findLastIndex((one) => replaces(proposal, one)) + 1 || others.length
+    all.value = others.toSpliced(place, 0, proposal)
     keepAll()
   }
 
@@ -178,8 +178,8 @@ export function createProposals(store: AppStore) {
     const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
     // All of it may have got into the text meanwhile.
     if (next.length === 0) dismissEditProposal(proposalId)
-    for (const one of next) keptProposals.keep({ ...one, id: one.proposalId })
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
+    keepAll()
     return fitting
   }
 
@@ -222,12 +222,6 @@ export function createProposals(store: AppStore) {
     return true
   }
 
-  /** The others for the same text are shown as they would change it now. */
-  async function followAccepted(accepted: ChapterEditProposal): Promise<void> {
-    const others = all.value.filter((one) => textKeyOf(one) === textKeyOf(accepted))
-    for (const other of others) await followText(other).catch(() => undefined)
-  }
-
   /** In their order, but of two that replace the same words the newer one first. Answers how many got into their texts. */
   async function accept(isMeant: (proposal: ChapterEditProposal) => boolean): Promise<number> {
     if (isAccepting.value) return 0
@@ -245,17 +239,18 @@ export function createProposals(store: AppStore) {
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)
       const former = all.value.filter((one) => replaces(proposal, one))
-      const later = all.value.filter((one) => replaces(one, proposal))
       try {
         if (!(await commit(proposal))) continue
         count++
         for (const one of former) if (!changesMore(one, proposal)) dismissEditProposal(one.proposalId)
         all.value = all.value.map((one) => {
           if (former.includes(one)) return { ...one, isFormer: true }
-          return later.includes(one) ? behindChosen(one, proposal) : one
+          return replaces(one, proposal) ? behindChosen(one, proposal) : one
         })
         keepAll()
-        await followAccepted(proposal)
+        // The others for the same text are shown as they would change it now.
+        const others = all.value.filter((one) => textKeyOf(one) === textKeyOf(proposal))
+        for (const other of others) await followText(other).catch(() => undefined)
       } catch (error) {
         failures.push(error)
       }
