@@ -8,7 +8,7 @@ import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody } from '@shared/changes/merged-body'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { asText, finiteNumber, idTextList, uniqueId } from '@shared/values'
+import { asText, finiteNumber, idTextList, textFields, uniqueId } from '@shared/values'
 import { diffArrays } from 'diff'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
@@ -29,14 +29,8 @@ export interface ChapterEditProposal extends ProposedEdit {
 
 /** They were paid for, and stand nowhere else. */
 const keptProposals = createKeptList('plotvane:proposed-edits', (stored): ChapterEditProposal & { id: string } => ({
-  id: asText(stored.id),
+  ...textFields(stored, 'id', 'projectId', 'chapterId', 'documentId', 'replyId', 'editType', 'preview'),
   proposalId: asText(stored.id),
-  projectId: asText(stored.projectId),
-  chapterId: asText(stored.chapterId),
-  documentId: asText(stored.documentId),
-  replyId: asText(stored.replyId),
-  editType: asText(stored.editType),
-  preview: asText(stored.preview),
   oldContent: asText(stored.oldContent),
   newContent: asText(stored.newContent),
   editCount: finiteNumber(stored.editCount) ?? 1,

@@ -53,8 +53,6 @@ interface ClaimInput extends Pick<ImageClaim, 'projectId' | 'targetType' | 'targ
   suppressed?: boolean
 }
 
-export type ImageLedger = ReturnType<typeof createImageLedger>
-
 function toClaim(value: unknown): ImageClaim {
   const { projectId, targetType, targetId, claimedAt, outputCount, suppressed } = asRecord(value)
   const hasCount = typeof outputCount === 'number' && Number.isSafeInteger(outputCount) && outputCount > 0
