@@ -148,8 +148,8 @@ export const TALK_STEPS: Steps = {
       const [at, content] = [random.between(0, lines.length - 1), author.sentence(random)]
       // He has the whole reply made anew, also a former one again, or a line of it.
       if (random.chance(0.5)) {
-        // A change that he has turned down isn't made anew: its question speaks of the lines that stand.
-        const isWhole = (one: Asked) => one.turn === turn && (!one.isChange || !!cardOf(author, one))
+        // A change isn't: its question speaks of the lines that stand, which a model would quote and replace.
+        const isWhole = (one: Asked) => one.turn === turn && !one.isChange
         const again = random.pick(askedBy(author).filter(isWhole))
         return ask(author, { ...former, lines: [content], isChange: false }, { again })
       }

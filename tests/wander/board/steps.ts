@@ -166,8 +166,8 @@ export const BOARD_STEPS: Steps<Planner> = {
     async run(planner, random) {
       const { store } = planner
       if (!store.outlineItems.length) return false
-      const plot = { title: planner.name(), summary: `${planner.plot()}被人调了包。` }
-      store.createOutlineItemsAfter(random.pick(store.outlineItems).id, [plot])
+      const { volumeId } = random.pick(store.outlineItems)
+      store.createOutlineItem({ title: planner.name(), summary: `${planner.plot()}被人调了包。`, volumeId })
     },
   },
   undoBoard: onBoard(3, (planner, { studio }) => studio.canUndo && travel(planner, studio.undo)),
