@@ -57,6 +57,10 @@ function editsBetween(base: string[], changed: string[]): Edit[] | undefined {
 }
 
 const overlap = (one: Edit, other: Edit) => one.start < other.end && other.start < one.end
+const isAdded = ({ start, end, blocks }: Edit) => start === end && blocks.length > 0
+/** What a version has added belongs to the paragraphs on both sides, and stands for all that the other one has added. */
+const standsFor = (one: Edit, other: Edit) =>
+  isAdded(one) ? isAdded(other) || (one.start <= other.end && other.start <= one.end) : overlap(one, other)
 const isSame = (one: Edit, other: Edit) =>
   one.start === other.start && one.end === other.end && one.blocks.join('') === other.blocks.join('')
 
@@ -161,7 +165,7 @@ function withReplacements(before: string[], written: Edit[], contested: Edit[]):
 }
 
 /** The text of a chapter as it stands now, with a change made to an earlier one. Nothing where they are too far apart. */
-export function mergedBody({ base, own }: Change<string>, now: string): MergedBody | undefined {
+export function mergedBody({ base, own }: Change<string>, now: string, isVersion = false): MergedBody | undefined {
   const before = blocksOf(base)
   const theirs = editsBetween(before, blocksOf(now))
   const changes = editsBetween(before, blocksOf(own))
@@ -169,13 +173,13 @@ export function mergedBody({ base, own }: Change<string>, now: string): MergedBo
   const written = theirs.flatMap((edit) => byParagraph(edit, before))
   // Where paragraph stands against paragraph, one that is contested holds up none of its neighbours.
   const wanted = changes.flatMap((edit) =>
-    edit.blocks.length === edit.end - edit.start ? byParagraph(edit, before) : edit,
+    isVersion || edit.blocks.length === edit.end - edit.start ? byParagraph(edit, before) : edit,
   )
   const [fitting, contested, reworded]: [Edit[], Edit[], Edit[]] = [[], [], []]
   for (const edit of wanted.filter((one) => ![...theirs, ...written].some((other) => isSame(one, other)))) {
     const { start, end, blocks } = edit
-    const beside = written.filter((other) => overlap(edit, other))
-    const isWithin = beside.every((other) => start <= other.start && other.end <= end)
+    const beside = written.filter((other) => (isVersion ? standsFor : overlap)(edit, other))
+    const isWithin = !isVersion && beside.every((other) => start <= other.start && other.end <= end)
     const stands = withEdits(before, beside, edit)
     const sides = { base: before.slice(start, end).join(''), own: blocks.join('') }
     const unopposed = { text: sides.own, isContested: false }

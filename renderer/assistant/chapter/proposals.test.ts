@@ -77,8 +77,10 @@ it('an edit follows the text before it is accepted, and replaces what was change
   receiveProposal({ ...version, proposalId: 'h', newContent: versions[1]! }, 'p1', 'asked anew', ['asked'])
   expect(await acceptAllEditProposals()).toBe(1)
   expect(await texts()).toEqual([versions[1], '<p>新2</p>'])
+  await acceptEditProposal('g')
+  expect(await texts()).toEqual([versions[0], '<p>新2</p>'])
   expect(createProposals(store).pendingEditProposals.value).toEqual([])
-  receiveProposal({ ...edit, proposalId: 'i', oldContent: versions[1]!, newContent: now }, 'p1', 'back')
+  receiveProposal({ ...edit, proposalId: 'i', oldContent: versions[0]!, newContent: now }, 'p1', 'back')
   await acceptAllEditProposals()
 
   // Of several replies, all that have their place get in.
@@ -194,6 +196,77 @@ it('what would take back a chosen version gets in by itself only, and what a lat
   const beside = pendingEditProposals.value.find(({ newContent }) => !newContent.includes('踱'))
   await acceptEditProposal(beside!.proposalId)
   expect(await text()).toBe(body('他走进里屋。', '灯还亮着。', '没有人。', '风停了。'))
+})
+
+it('whoever has accepted one version may still take another one, which then stands in its place', async () => {
+  const { store, receiveProposal, acceptAllEditProposals, ...proposals } = await openTexts()
+  const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '' }
+  const text = async () => (await store.readChapterWithBody('p1-c1'))?.content
+  async function ask(former: string[], ...versions: string[][]): Promise<void> {
+    store.updateChapter('p1-c1', { content: body(...former) })
+    const ids = versions.map((lines) => lines.join())
+    for (const [at, lines] of versions.entries()) {
+      const version = { ...edit, proposalId: ids[at]!, oldContent: body(...former), newContent: body(...lines) }
+      receiveProposal(version, 'p1', ids[at]!, ids.slice(0, at))
+    }
+    await acceptAllEditProposals()
+    expect(await text()).toBe(body(...versions.at(-1)!))
+  }
+
+  await ask(['雨停了。'], ['雨停了。', '灯亮了。', '有人。'], ['雨停了。', '没有灯。'], ['雨停了。', '天黑了。'])
+  store.updateChapter('p1-c1', { content: body('雨停了。', '天黑了。', '她走了。') })
+  await proposals.acceptEditProposal('雨停了。,灯亮了。,有人。')
+  expect(await text()).toBe(body('雨停了。', '灯亮了。', '有人。', '她走了。'))
+  store.updateChapter('p1-c1', { content: body('雨停了。', '她走了。') })
+  await createProposals(store).acceptEditProposal('雨停了。,没有灯。')
+  expect(await text()).toBe(body('雨停了。', '没有灯。', '她走了。'))
+
+  // The later answer does only half of what was asked.
+  await ask(['他走了。', '雪。'], ['他快走了。', '雪。', '天亮了。'], ['他走开了。', '雪。'])
+  const more = proposals.pendingEditProposals.value.find(({ newContent }) => newContent.includes('走开'))
+  await proposals.acceptEditProposal(more!.proposalId)
+  expect(await text()).toBe(body('他走开了。', '雪。', '天亮了。'))
+  await proposals.acceptEditProposal('他快走了。,雪。,天亮了。')
+  expect(await text()).toBe(body('他快走了。', '雪。', '天亮了。'))
+
+  // Only the last choice can be gone back on.
+  const left = () => proposals.pendingEditProposals.value.map(({ replyId }) => replyId)
+  await ask(['雪。'], ['雪。', '灯灭了。'], ['雪。', '灯亮了。'])
+  expect(left()).toEqual(['雪。,灯灭了。'])
+  await ask(['雪。', '灯亮了。'], ['雪。', '灯亮了。', '有人。'])
+  expect(left()).toEqual([])
+})
+
+it('a former version stands in the place of the chosen one, also where its author has written between them', async () => {
+  const { store, receiveProposal, acceptAllEditProposals, ...proposals } = await openTexts()
+  const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '' }
+  const text = async () => (await store.readChapterWithBody('p1-c1'))?.content
+  function propose(id: string, oldContent: string, newContent: string, ...former: string[]): void {
+    store.updateChapter('p1-c1', { content: oldContent })
+    receiveProposal({ ...edit, proposalId: id, oldContent, newContent }, 'p1', id, former)
+  }
+  const now = body('雨停了，江面像镜子。', '她推开门。')
+  const polished = ['雨住了，江面静极了。', '她推门进去。']
+  propose('a', body('雨停了，江面很静。', '她推开门。'), body('雨停了，江面很静。', '她推开门。', '船来了。'))
+  propose('b', now, body(...polished, '船到了。'), 'a')
+  await acceptAllEditProposals()
+  await proposals.acceptEditProposal('a')
+  expect(await text()).toBe(body(...polished, '船来了。'))
+
+  // What has taken in several continuations stands in the place of none.
+  propose('c', now, now + body('船来了。'))
+  propose('d', now, now + body('灯亮了。'))
+  propose('e', now, body(...polished, '船到了。', '灯还亮着。'), 'c', 'd')
+  await acceptAllEditProposals()
+  expect(proposals.pendingEditProposals.value).toEqual([])
+
+  // Another tab has got the newest into the text.
+  propose('f', now, now + body('船来了。'))
+  propose('g', now, now + body('船到了。'), 'f')
+  const otherTab = createProposals(store)
+  await acceptAllEditProposals()
+  await otherTab.acceptAllEditProposals()
+  expect(await text()).toBe(now + body('船到了。'))
 })
 
 it('an emptied chapter takes a new beginning, but not in the place of what somebody else has written meanwhile', async () => {

@@ -44,6 +44,10 @@ const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${d
 
 const sentencesOf = (body: string): string[] => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
 
+/** Whether a text has all sentences of another one. */
+const holds = (text: string, other: string): boolean =>
+  !diffArrays(sentencesOf(other), sentencesOf(text)).some(({ removed }) => removed)
+
 /** The text as the edit changes it. */
 const laidOver = ({ oldContent: base, newContent: own }: ProposedEdit, text: string) => mergedBody({ base, own }, text)
 
@@ -58,23 +62,40 @@ function isRewritten({ editType, oldContent, newContent }: ProposedEdit, later: 
   return editType === 'replace' && isCovered && parts.some(({ removed }) => removed)
 }
 
-/** Whether a former version replaces words that the chosen one has left alone. */
-function changesMore({ oldContent, newContent }: ProposedEdit, chosen: ProposedEdit): boolean {
-  const [own, left] = [sentencesOf(newContent), sentencesOf(chosen.newContent)]
-  return sentencesOf(oldContent).some((sentence) => !own.includes(sentence) && left.includes(sentence))
-}
-
-/** A later version, once its author has chosen this one. It is accepted by itself where it would take that back. */
-function behindChosen(later: ChapterEditProposal, chosen: ProposedEdit): ChapterEditProposal {
-  const oldContent = laidOver(chosen, later.oldContent)?.text ?? later.oldContent
-  const [before = [], now = [], own = []] = [later.oldContent, oldContent, later.newContent].map(sentencesOf)
-  const isTakenBack = (sentence: string) =>
-    now.includes(sentence) !== before.includes(sentence) && now.includes(sentence) !== own.includes(sentence)
-  return { ...later, oldContent, isContested: later.isContested || [...before, ...now].some(isTakenBack) }
-}
-
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
+
+/** Whether two replies answer the same question. */
+const isBeside = (one: ChapterEditProposal, other: ChapterEditProposal): boolean =>
+  [one.replyId, ...one.insteadOf].some((id) => [other.replyId, ...other.insteadOf].includes(id))
+
+/** An edit as it changes a later text. What would replace words that were changed, too, comes first. */
+function followed(proposal: ChapterEditProposal, oldContent: string) {
+  const merged = laidOver(proposal, oldContent)
+  if (!merged) return { fitting: proposal, next: [proposal] }
+  const { contested } = merged
+  const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
+  const name = contested && { proposalId: uniqueId('edit') }
+  const fitting = merged.editCount > 0 ? { ...part(merged), ...name } : undefined
+  const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
+  return { fitting, next }
+}
+
+/** Another version, once this one is chosen: what a former one has more, and what would stand in its place. */
+function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): ChapterEditProposal[] {
+  const isFormer = one.isFormer || replaces(chosen, one)
+  const { oldContent: base } = isFormer ? chosen : one
+  const now = laidOver(chosen, base)?.text ?? base
+  return followed(one, base).next.flatMap((part) => {
+    const { newContent: own } = part
+    const { text: more, editCount } = (isFormer && mergedBody({ base, own }, now, true)) || { text: now, editCount: 0 }
+    const whole = mergedBody({ base, own: now }, own, true)?.text ?? own
+    return [
+      { ...part, proposalId: uniqueId('edit'), oldContent: now, newContent: more, isFormer, editCount },
+      { ...part, oldContent: more, newContent: whole, isFormer, isContested: !holds(whole, now) },
+    ].filter((left) => left.oldContent !== left.newContent && !(isFormer && holds(left.oldContent, left.newContent)))
+  })
+}
 
 /** Marks the former versions; later ones stand behind them. What only a former one had taken in counts again. */
 function withFormerMarked(edits: readonly ChapterEditProposal[]): ChapterEditProposal[] {
@@ -163,18 +184,14 @@ export function createProposals(store: AppStore) {
       ? documentOf(proposal.documentId)
       : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
     const oldContent = text?.content ?? base
-    const merged = laidOver(proposal, oldContent)
-    if (oldContent === base || !merged) return proposal
-    const { contested } = merged
-    const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
-    const name = contested && { proposalId: uniqueId('edit') }
-    const fitting = merged.editCount > 0 ? { ...part(merged), ...name } : undefined
-    const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
+    if (oldContent === base) return proposal
+    const { fitting, next } = followed(proposal, oldContent)
     // All of it may have got into the text meanwhile.
     if (next.length === 0) dismissEditProposal(proposalId)
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
     keepAll()
-    return fitting
+    // What it was to replace may be gone, as after Ctrl+Z on the version chosen before.
+    return fitting ?? next.find((one) => proposal.isContested && holds(one.newContent, oldContent))
   }
 
   /** As the editor writes it: the host keeps no versions of these documents. */
@@ -223,6 +240,7 @@ export function createProposals(store: AppStore) {
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
+    const meant = pendingEditProposals.value.filter(isMeant)
     const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) =>
       textKeyOf(later) === textKeyOf(earlier) && !!laidOver(later, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
@@ -232,15 +250,21 @@ export function createProposals(store: AppStore) {
     }
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)
-      const former = all.value.filter((one) => replaces(proposal, one))
       try {
-        if (!(await commit(proposal))) continue
+        const isLeft = !(await commit(proposal)) && all.value.some((one) => one.proposalId === proposal.proposalId)
+        // What another tab has got into the text is chosen, too.
+        if (isLeft) continue
         count++
-        for (const one of former) if (!changesMore(one, proposal)) dismissEditProposal(one.proposalId)
-        all.value = all.value.map((one) => {
-          if (former.includes(one)) return { ...one, isFormer: true }
-          return replaces(one, proposal) ? behindChosen(one, proposal) : one
-        })
+        const former = all.value.filter((one) => replaces(proposal, one))
+        // Only the last choice can be gone back on. What has taken in several answers stands in the place of none.
+        const isOver = (one: ChapterEditProposal) =>
+          former.includes(one)
+            ? !former.every((other) => isBeside(one, other))
+            : one.isFormer && !proposal.isFormer && !meant.some((other) => isBeside(one, other))
+        for (const { proposalId } of all.value.filter(isOver)) dismissEditProposal(proposalId)
+        const versions = all.value.filter((one) => replaces(proposal, one) || replaces(one, proposal))
+        keptProposals.forget(...versions.map(({ proposalId }) => proposalId))
+        all.value = all.value.flatMap((one) => (versions.includes(one) ? besideChosen(one, proposal) : one))
         keepAll()
         // The others for the same text are shown as they would change it now.
         const others = all.value.filter((one) => textKeyOf(one) === textKeyOf(proposal))
