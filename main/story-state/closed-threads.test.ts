@@ -1,11 +1,12 @@
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { readStateDelta } from '@shared/story-state/delta'
-import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
+import { formatStoryStateForPrompt, recordsTelling } from '@shared/story-state/prompt-text'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { applyStateDelta } from './apply-delta'
-import { withClosings } from './closed-threads'
+import { withClosings, withoutClosed } from './closed-threads'
 import { buildStoryStateContext } from './read'
+import { recordedChanges } from './recorded'
 
 test('a reading names the thread of the author that it closes, which is told from the next chapter on, also renamed', async () => {
   const chapters = ['渡口', '钟舌', '归港'].map((title) => aChapter({ id: title, title }))
@@ -36,4 +37,40 @@ test('a reading names the thread of the author that it closes, which is told fro
     )
   expect(closedIn()).toEqual(['钟舌', '钟舌', undefined])
   expect(closedIn(2)).toEqual([undefined, undefined, undefined])
+})
+
+test('what the author has changed or deleted since a reading recorded his thread is told nobody, and as told by chapters only what they say', async () => {
+  const chapters = ['雪夜', '问剑'].map((title) => aChapter({ id: title, title }))
+  const thread = { openedInChapterId: '', status: 'open', tags: [] } as const
+  const sword = { ...thread, id: 'a', title: '断剑', description: '师父折断的。' }
+  const hooves = { ...thread, id: 'b', title: '雪夜的马蹄', description: '是大师兄。' }
+  const night = { ...thread, id: 'c', title: '雪夜', description: '山门开着。' }
+  const { store, save } = await openSeededWorkspace(aPayload({ chapters, plotThreads: [sword, hooves, night] }))
+  const db = await store.ensureWorkspaceDb()
+  const planted = [{ ...sword, id: sword.title, type: '物证', method: '供桌' }]
+  const advanced = [
+    { id: '断剑', clue: '断成两截' },
+    { id: '雪夜的马蹄', clue: '停在门口' },
+  ]
+  applyStateDelta(db, 'p1', 1, readStateDelta({ foreshadowing_delta: { planted, advanced } }))
+
+  const renamed = { ...sword, title: '佩剑', formerNames: ['断剑'], description: '大师兄折断的。' }
+  const deleted = { plotThreads: { 雪夜的马蹄: { name: '雪夜的马蹄', deletedAt: '2026-03-01' } } }
+  await save(aPayload({ chapters, plotThreads: [renamed, night], assetExtractionState: { deleted } }), 'seeding')
+  function expectPresentWords(): void {
+    const read = buildStoryStateContext(db, 'p1', [], 2)
+    const state = withoutClosed(db, 'p1', read, 2)
+    expect(state.activeForeshadowing).toMatchObject([{ foreshadowingId: '断剑', description: '大师兄折断的。' }])
+    expect(recordsTelling(state, { telling: () => 1, plan: '', cards: [] }, 1000).records).toEqual([
+      '未收的伏笔：佩剑（《雪夜》埋下）线索[《雪夜》：断成两截]',
+    ])
+    expect(formatStoryStateForPrompt(read, true) + recordedChanges(db, 'p1', 1)).not.toMatch(/师父折断|是大师兄/)
+  }
+  expectPresentWords()
+
+  // Asked to copy what stands recorded, a model fills in the form's other places.
+  const { foreshadowing_delta: recorded } = JSON.parse(recordedChanges(db, 'p1', 1))
+  const filled = recorded.planted.map((one: object) => ({ ...one, type: '物证', method: '供桌' }))
+  applyStateDelta(db, 'p1', 1, readStateDelta({ foreshadowing_delta: { ...recorded, planted: filled } }))
+  expectPresentWords()
 })

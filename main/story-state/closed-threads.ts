@@ -2,10 +2,11 @@
 // are told of his threads, and record under their titles what they find.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readDeletions } from '@main/workspace/known-assets'
-import { cellText } from '@main/workspace/rows/codec'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { plotThreadCodec } from '@main/workspace/rows/story'
 import { lines } from '@shared/ai/prompt-layout'
+import type { DeletedAsset } from '@shared/extraction/types'
 import { isOpenAt } from '@shared/opening/author-changes'
 import type { ForeshadowingState, StoryStateContext } from '@shared/story-state/types'
 import type { UnknownRecord } from '@shared/values'
@@ -33,6 +34,23 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
     const names = [thread.title, ...(thread.formerNames ?? [])]
     return { ...thread, record: records.find((each) => names.includes(cellText(each.foreshadowing_id))) }
   })
+}
+
+/**
+ * What a thread of his is about, the author says, and may change. Its record has what a reading was shown, or made of that: the
+ * chapters are told by its clues. Of one that he has deleted, `title` is blank.
+ */
+export function wordsOfAuthor(db: SqliteDatabase, projectId: string) {
+  const known = threadsOfAuthor(db, projectId)
+  let deleted: DeletedAsset[] | undefined
+  return (row: Row): Pick<ForeshadowingState, 'title' | 'description'> | undefined => {
+    const id = cellText(row.foreshadowing_id)
+    const owner = known.find(({ record }) => record?.foreshadowing_id === id)
+    if (owner) return { title: owner.title, description: owner.description || owner.title }
+    deleted ??= Object.values(readDeletions(db, projectId)?.plotThreads ?? {})
+    const isDeleted = deleted.some(({ name, aliases = [] }) => [name, ...aliases].includes(id))
+    return isDeleted ? { title: '', description: id } : undefined
+  }
 }
 
 function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown = false) {
@@ -75,7 +93,7 @@ export function withoutClosed(
   state: StoryStateContext,
   beforeChapter?: number,
 ): StoryStateContext {
-  const threads = state.activeForeshadowing
+  const threads = state.activeForeshadowing.filter(({ title }) => title !== '')
   const isOpen = openBefore(db, projectId, beforeChapter)
   const known = threadsOfAuthor(db, projectId)
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {})

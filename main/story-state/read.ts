@@ -20,7 +20,7 @@ import type {
 import { BESIDE_PLAN, endingBeside } from '@shared/text/author-note'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, cutText, finiteNumber, type UnknownRecord } from '@shared/values'
-import { untoldThreads } from './closed-threads'
+import { untoldThreads, wordsOfAuthor } from './closed-threads'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
 import { knownRelationships, relationshipAfter, stepsThatHold, toldStatus } from './relationships'
@@ -185,7 +185,11 @@ export function buildStoryStateContext(
 
   const openThreads = `AND (status IN ('active', 'advanced') OR resolved_chapter >= ?) AND ${IS_PLANTED}
     ORDER BY planted_chapter, rowid`
-  const threads = select('story_foreshadowing', openThreads, ...Array<number>(4).fill(beforeChapter)).map(toThread)
+  const wordsOf = wordsOfAuthor(db, projectId)
+  const threads = select('story_foreshadowing', openThreads, ...Array<number>(4).fill(beforeChapter)).map((row) => ({
+    ...toThread(row),
+    ...wordsOf(row),
+  }))
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
   const isCut = beforeChapter < AFTER_THE_LAST_CHAPTER && threads.length > MAX_SHOWN_THREADS
   const { selfOf } = createNameReader(db, projectId)

@@ -1,6 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { asRecord, groupBy, isRecord } from '@shared/values'
 import { changesBetween } from './characters'
+import { wordsOfAuthor } from './closed-threads'
 import { relationshipSteps } from './relationships'
 import { projectRows, RELATIONSHIPS, type Rows, storedList, storedTexts, THREADS, TIMELINE } from './rows'
 
@@ -35,6 +36,7 @@ export function recordedChanges(db: SqliteDatabase, projectId: string, chapter =
   const told = rows.find(TIMELINE, { chapter_index: chapter })
   if (!told) return ''
   const threads = rows.all(THREADS)
+  const wordsOf = wordsOfAuthor(db, projectId)
   const changes = filled({
     characters_updated: charactersIn(rows, chapter),
     relationships_delta: rows.all(RELATIONSHIPS).flatMap((row) =>
@@ -50,7 +52,11 @@ export function recordedChanges(db: SqliteDatabase, projectId: string, chapter =
     foreshadowing_delta: {
       planted: threads
         .filter(({ planted_chapter }) => planted_chapter === chapter)
-        .map(({ foreshadowing_id: id, type, description }) => ({ id, type, description })),
+        .map((row) => ({
+          id: row.foreshadowing_id,
+          type: row.type,
+          description: wordsOf(row) ? row.foreshadowing_id : row.description,
+        })),
       advanced: threads.flatMap(({ foreshadowing_id: id, clues_json }) =>
         storedList(clues_json)
           .map(asRecord)

@@ -28,6 +28,7 @@ function openState() {
   )
   ensureReadTextsOfStates(db)
   db.exec('CREATE TABLE plot_threads (project_id TEXT, sort_order INTEGER)')
+  db.exec('CREATE TABLE project_workspace_settings (id TEXT, asset_extraction_state_json TEXT)')
   db.exec(
     "CREATE TABLE characters (id TEXT PRIMARY KEY, project_id TEXT, name TEXT, tags_json TEXT, character_profile_json TEXT DEFAULT '{}')",
   )

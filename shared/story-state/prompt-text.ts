@@ -261,7 +261,7 @@ export function recordsTelling(
     return {
       thread,
       told: telling([thread.description, ...clues].join('\n')),
-      text: `未收的伏笔：${thread.description}（${nameOf(thread.plantedChapter)}埋下）${steps}`,
+      text: `未收的伏笔：${thread.title || thread.description}（${nameOf(thread.plantedChapter)}埋下）${steps}`,
     }
   })
   const people = state.characterStates.flatMap((one) => {

@@ -23,6 +23,8 @@ export interface PresentState extends CharacterState {
 
 export interface ForeshadowingState {
   foreshadowingId: string
+  /** Of the author's own, whose description is his word, and maybe told in no chapter. Blank once he has deleted it. */
+  title?: string
   type: string
   description: string
   status: string

@@ -63,7 +63,7 @@ export const STORY_STATE_TABLES: Record<(typeof STORY_STATE_TYPES)[number], Stor
   story_foreshadowing: storyTable(
     'story_foreshadowing',
     ['foreshadowing_id'],
-    defineCodec<StoredState & ForeshadowingState>({
+    defineCodec<StoredState & Omit<ForeshadowingState, 'title'>>({
       ...common,
       foreshadowingId: text,
       type: text,
