@@ -19,6 +19,8 @@ export interface GenerationInputs {
   evidence: FusionEpisodeEvidence
   fingerprint: string
   material: string
+  /** The time of the outline on each board that takes it: a script fits only the very same outline. */
+  notedAt: string
 }
 
 export function noteInputs(
@@ -30,6 +32,7 @@ export function noteInputs(
     evidence,
     fingerprint: currentInputFingerprint(board, episodeNumber, evidence),
     material: materialFingerprint(board, episodeNumber, evidence),
+    notedAt: nowIso(),
   }
 }
 
@@ -44,7 +47,7 @@ const chapterIdsOf = ({ sourceEvidence }: FusionEpisodeEvidence) => sourceEviden
 export function storeOutline(
   board: FusionWorkspaceState,
   outline: FusionEpisodeOutline,
-  { evidence, fingerprint, material }: GenerationInputs,
+  { evidence, fingerprint, material, notedAt }: GenerationInputs,
   instruction: string,
 ): FusionWorkspaceState {
   const { episodeNumber, title, wordTarget, conflict, summary, endingHook, sourceEvidenceRefs } = outline
@@ -60,7 +63,7 @@ export function storeOutline(
       dialogueAnchors: checkedAnchors(outline.dialogueAnchors, evidence),
       sourceEvidence: evidence.sourceEvidence,
       inputFingerprint: fingerprint,
-      generatedAt: nowIso(),
+      generatedAt: notedAt,
       instruction,
       status: 'candidate',
     },
@@ -68,19 +71,6 @@ export function storeOutline(
     dirty: materialFingerprint(board, episodeNumber, evidence) !== material,
     scriptDraft: staleScript(episode.scriptDraft),
   }))
-}
-
-/** An outline that nobody asked for is left out. */
-export function applyGeneratedFusionEpisodes(
-  board: FusionWorkspaceState,
-  outlines: readonly FusionEpisodeOutline[],
-  inputs: ReadonlyMap<number, GenerationInputs>,
-  instruction: string,
-): FusionWorkspaceState {
-  return outlines.reduce((held, outline) => {
-    const noted = inputs.get(outline.episodeNumber)
-    return noted ? storeOutline(held, outline, noted, instruction) : held
-  }, board)
 }
 
 /** A group is busy from its request to its answer. */
@@ -145,7 +135,7 @@ export function storeScript(
   episodeNumber: number,
   { script, inputs, instruction, warnings }: ScriptResult,
 ): FusionWorkspaceState {
-  const { evidence, fingerprint } = inputs
+  const { evidence, fingerprint, notedAt } = inputs
   const { screenplay, continuityLedger = '', validationWarnings = [] } = script
   const told = withLedger(board, continuityLedger, { through: episodeNumber, written: 'script' })
   const stored = changeEpisode(told, episodeNumber, (episode) => ({
@@ -163,7 +153,7 @@ export function storeScript(
         ...new Set([...validationWarnings, ...adaptationScriptLengthWarning(screenplay), ...warnings]),
       ],
       inputFingerprint: fingerprint,
-      generatedAt: nowIso(),
+      generatedAt: notedAt,
       instruction: instruction || board.globalInstruction,
       status: 'candidate',
       error: '',

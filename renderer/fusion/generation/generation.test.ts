@@ -166,6 +166,35 @@ test('an outline that the author wrote comes back when a group has replaced it',
   expect(slot(2)?.draft?.summary).toBe('作者写的')
 })
 
+test('what is new stays when the author takes back what has been replaced, and can be written in', async () => {
+  const { studio, scripts, slot, put, write, told } = await openBoard()
+  put(2, { draft: aDraft({ summary: '旧' }), dirty: true })
+  let time = 0
+  const clock = vi.spyOn(Date.prototype, 'toISOString').mockImplementation(() => `${time++}`)
+  onTestFinished(() => clock.mockRestore())
+  await scripts.generateSelectedEpisodeRange(1, 2)
+  studio.undo()
+  expect([slot(1)?.draft?.summary, slot(2)?.draft?.summary]).toEqual(['过江。', '旧'])
+  studio.undo()
+  await write(1)
+  expect(told.at(-1)).toBe('第1集剧本已确认并写入正式正文。')
+})
+
+test('a script comes back with the outline and the blocks that it was written from', async () => {
+  const { studio, scripts, slot, put } = await openBoard()
+  put(1, { draft: aDraft(), scriptDraft: aScript({ screenplay: '旧' }) })
+  studio.updateState((board) => addSingleSource(board, 1, aBlock('new')))
+  await scripts.generateSelectedEpisodeRange(1, 1)
+  const scriptAfter = (step: 'undo' | 'redo') => {
+    studio[step]()
+    return slot(1)?.scriptDraft
+  }
+  expect(scriptAfter('undo')).toMatchObject({ screenplay: '旧', status: 'stale' })
+  expect(scriptAfter('undo')).toMatchObject({ screenplay: '旧', status: 'candidate' })
+  scriptAfter('redo')
+  expect(scriptAfter('redo')).toMatchObject({ screenplay: '第1集正文', status: 'candidate' })
+})
+
 test('an outline whose material changed while it was written is out of date', async () => {
   const { studio, outlines, slot } = await openBoard(() => {
     studio.updateState((board) => addSingleSource(board, 2, aBlock('new')))

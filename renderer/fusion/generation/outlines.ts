@@ -4,10 +4,10 @@ import type { Series } from '@renderer/ai/series'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
 import { refusedBy } from '@shared/ai/refusal'
-import { changeGroup, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
+import { type BoardChange, changeGroup, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
 import { withLedger } from '@shared/fusion/continuity'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
-import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline } from '@shared/fusion/results'
+import { beginGroup, endGroup, storeOutline } from '@shared/fusion/results'
 import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
@@ -93,11 +93,15 @@ async function requestGroup(
   const returned = result.episodes.filter(({ summary }) => summary.trim())
   const replaced = run.board().episodes.filter(({ episodeNumber }) => inputs.has(episodeNumber))
   const told = { through: numbers.at(-1) ?? 0, written: 'outline' } as const
-  run.keep(
-    (held) =>
-      applyGeneratedFusionEpisodes(withLedger(held, result.continuityLedger, told), returned, inputs, instruction),
-    { asStep: replaced.some(({ draft }) => draft) },
-  )
+  // One by one, since only what takes the place of another is a step. What is new stays when that is taken back.
+  for (const { episodeNumber, draft } of replaced) {
+    const outline = returned.find((one) => one.episodeNumber === episodeNumber)
+    const noted = inputs.get(episodeNumber)
+    if (!outline || !noted) continue
+    const store: BoardChange = (held) =>
+      storeOutline(withLedger(held, result.continuityLedger, told), outline, noted, instruction)
+    run.keep(store, { asStep: !!draft })
+  }
   const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
   const made = replaced.filter(({ episodeNumber }) => !missing.includes(episodeNumber))
   noteMade(run.projectId, 'outline', made)

@@ -6,8 +6,8 @@ import { withFate } from '@shared/ai/fate'
 import { episodesWithin, findEpisode, lacksOutline, resolveFusionGroup } from '@shared/fusion/board'
 import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
 import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
-import { allocationOfEpisode } from '@shared/fusion/source-material'
-import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
+import { allocationOfEpisode, currentInputFingerprint } from '@shared/fusion/source-material'
+import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { asText, errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { type createOutlineGeneration, type GroupPart, groupsOfRange, NO_MATERIAL } from './outlines'
@@ -67,10 +67,14 @@ async function writeScript(
       ],
     }
   })
-  run.keep(
-    (held) => storeScript(held, episodeNumber, { script, inputs, instruction: rewriteInstruction.trim(), warnings }),
-    { asStep: isRewrite },
-  )
+  const present = run.board()
+  const result = { script, inputs, instruction: rewriteInstruction.trim(), warnings }
+  // An earlier board keeps its own, unless this one fits there too.
+  const takes = (held: FusionWorkspaceState) =>
+    held === present ||
+    !findEpisode(held, episodeNumber)?.scriptDraft ||
+    currentInputFingerprint(held, episodeNumber, inputs.evidence) === inputs.fingerprint
+  run.keep((held) => (takes(held) ? storeScript(held, episodeNumber, result) : held), { asStep: isRewrite })
 }
 
 export function createScriptGeneration(
