@@ -60,6 +60,21 @@ test('what a stopped rewriting has left is named before it is gone on with', asy
   expect(request?.material?.({ start: 2, end: 20 })).toContain('第2集至第3集上次没有重写完，这次接着重写。')
 })
 
+test('whoever writes scripts anew reads which they are in the project, if that numbers them otherwise', async () => {
+  const { store, studio, opened, actions } = await openBoard()
+  const write = (number: number, title: string) => {
+    const outlineItemId = store.createOutlineItem({ title, summary: '过江。' })
+    const slot = { draft: aDraft({ title }), outlineItemId, appliedAt: 'then', scriptDraft: aScript() }
+    studio.updateState((board) => changeEpisode(board, number, (held) => ({ ...held, ...slot })))
+  }
+  write(1, '第1集：当票')
+  write(2, '第3集：直播')
+  actions.openScriptBatch()
+  const asked = (end: number) => opened[0]?.rewriteQuestion?.({ start: 1, end })?.content
+  expect(asked(1)).toMatch(/^第1集已有正文。/)
+  expect(asked(2)).toMatch(/^第1集至第2集（大纲里的第1集、第3集）已有正文。/)
+})
+
 test('whoever orders outlines around an episode of his own reads what becomes of its card', async () => {
   const { store, studio, opened, actions } = await openBoard()
   studio.updateState((board) => placeAdaptationCard(board, aCard('当票', 1, 1)))

@@ -3,6 +3,7 @@
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
+import { bookOf } from '@shared/chapters/book'
 import {
   type BoardChange,
   changeGroup,
@@ -33,7 +34,7 @@ import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
 import { applyEpisodes, contestedItems, findNewItems, isDeletedThere, isInProject, ownBeside } from './project/outlines'
-import { applyScriptToFormal } from './project/script'
+import { applyScriptToFormal, WRITING } from './project/script'
 import { useFusionBoard } from './use-fusion-board'
 
 const FIRST_SCRIPTS = 5
@@ -72,15 +73,19 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
   watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
-  function namesOf(episodes: readonly FusionEpisodeSlot[]): string {
-    const numbers = episodes.map(({ episodeNumber }) => episodeNumber)
+  function namesOf(episodes: readonly FusionEpisodeSlot[], numberIn = (slot: FusionEpisodeSlot) => slot.episodeNumber) {
+    const numbers = episodes.map(numberIn).sort((a, b) => a - b)
     return nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
   }
 
-  /** What is there already is paid for again only after its author has read which. */
+  /** What is there already is paid for again only after its author has read which. The project may number it otherwise. */
   function rewriteQuestion(episodes: readonly FusionEpisodeSlot[], what: string): Question | undefined {
     const count = `${episodes.length} 份`
-    const content = `${namesOf(episodes)}已有${what}。重写会再次计费，并换掉融合画布上的这 ${count}；之后可以撤销。`
+    const numberThere = (slot: FusionEpisodeSlot) =>
+      unitNumberOf(bookOf(store).itemOf(slot)?.title ?? '') ?? slot.episodeNumber
+    const [names, there] = [namesOf(episodes), namesOf(episodes, numberThere)]
+    const told = there === names ? names : `${names}（大纲里的${there}）`
+    const content = `${told}已有${what}。重写会再次计费，并换掉融合画布上的这 ${count}；之后可以撤销。`
     return episodes.length > 0 ? { title: `重写 ${count}${what}？`, content, positiveText: `重写 ${count}` } : undefined
   }
 
@@ -301,6 +306,9 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     approveGroup,
     applySingleEpisode,
     applyScript,
+    undo() {
+      if (studio.undo() === WRITING) messages.info('撤销不会动已写入作品的正文；要换回旧正文，请用历史版本。')
+    },
     /** While scripts are written or applied, no other is begun. */
     isScriptBusy: computed(() => isApplying.value || marks.open.scripts !== undefined),
   })

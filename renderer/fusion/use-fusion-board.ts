@@ -87,12 +87,14 @@ export const useFusionBoard = defineStore('fusion-board', () => {
     if (present && take(present) !== present) updateState(take, { history: false, projectId })
   }
 
-  function undo(): void {
-    const { past, future } = shown.value
+  /** Answers the order that has made the step, if none was taken back since. */
+  function undo(): object | undefined {
+    const { past, future, order } = shown.value
     const earlier = past.at(-1)
-    if (!board.value || !earlier) return
+    if (!board.value || !earlier) return undefined
     steps.set(store.selectedProjectId, { past: past.slice(0, -1), future: [...future, board.value] })
     store.updateFusionWorkspace(restored(earlier, board.value))
+    return order
   }
 
   function redo(): void {

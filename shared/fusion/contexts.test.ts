@@ -109,6 +109,18 @@ test('another outline of a written chapter is told what happens in its middle, a
   expect(told).toBeLessThan(ASKED.textRoom)
 })
 
+test('what was asked of an outline yields to what its author has made of it', () => {
+  const draft = aDraft({ title: '第2集：渡口', summary: '她留在渡口。', instruction: '她留下' })
+  const planned = changeEpisode(aBoard(), 2, (slot) => ({ ...slot, draft }))
+  const edited = editOutline(planned, 2, { ...draft, summary: '她上船走了。' })
+  const told = (current: FusionWorkspaceState) =>
+    buildCompactFusionScriptContext({ current, episodeNumber: 2, evidence: episodeEvidenceOf(current, []) })
+  expect([told(planned), told(edited)]).toMatchObject([
+    { episodeOutline: { instruction: '她留下' } },
+    { episodeOutline: { instruction: '（作者后来改过这份大纲，要求与大纲不一致时，以大纲为准）她留下' } },
+  ])
+})
+
 test('the last outlines of a group know what is played in the next one', () => {
   const board = placeAdaptationCard(aBoard(), { ...aCard('沉船', 11, 11), content: '船沉了。' })
   const request = { board, episode: board.episodes[9]!, ...ASKED }

@@ -16,7 +16,7 @@ import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages, endOfPlots, playedStages } from './prompt-material'
 import { type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
-import type { FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
+import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SCRIPT_EVIDENCE_CHAR_BUDGET = 8000
 const SCRIPT_SOURCE_LIMIT = 4
@@ -34,16 +34,22 @@ export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
   return pickFields([told], 'id', 'label', 'sourceTitle', 'unitLabel', 'startUnit', 'endUnit', ...others)[0]!
 }
 
+const EDITED_SINCE = '（作者后来改过这份大纲，要求与大纲不一致时，以大纲为准）'
+
+/** Nobody shows the wish to the author of the outline, who may have thought better of it. */
+const wishOf = ({ instruction, isEdited }: FusionEpisodeDraft) =>
+  isEdited && instruction.trim() ? EDITED_SINCE + instruction : instruction
+
 /** With room for what an author writes himself, who goes into more detail than a model is asked for. */
 export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {
   if (!slot?.draft) return null
-  const { conflict, summary, endingHook, instruction } = slot.draft
+  const { conflict, summary, endingHook } = slot.draft
   return {
     ...compactFields(slot.draft, { title: 120, wordTarget: 40 }),
     conflict: compactExcerpt(conflict, 1000),
     summary: compactExcerpt(summary, 4000),
     endingHook: compactExcerpt(endingHook, 600),
-    instruction: compactExcerpt(instruction, 1000),
+    instruction: compactExcerpt(wishOf(slot.draft), 1000),
   }
 }
 
@@ -231,8 +237,8 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const board = boardBefore(request.current, episodeNumber)
   const slot = findEpisode(board, episodeNumber)
   const snapshot = board.activeContinuitySnapshot
-  const wishes = slot?.draft?.instruction ?? ''
-  const ownWishes = wishes.trim() === board.globalInstruction.trim() ? '' : wishes
+  const isWishOfAll = slot?.draft?.instruction.trim() === board.globalInstruction.trim()
+  const ownWishes = slot?.draft && !isWishOfAll ? wishOf(slot.draft) : ''
   const stages = compactFusionOutlineStages(playedStages(board), episodeNumber).map(
     ({ personality, emotionalNeed, protagonistEvents, ...stage }) => stage,
   )

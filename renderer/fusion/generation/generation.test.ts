@@ -17,7 +17,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { asInProject } from '../formal-texts'
 import { reviewStatusLabel, reviewStatusOf, scriptProgress } from '../labels'
 import { applyEpisodes, contestedItems, findNewItems, ownBeside } from '../project/outlines'
-import { applyScriptToFormal } from '../project/script'
+import { hasAllOutlines } from '../project/reverse-stages'
+import { applyScriptToFormal, WRITING } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
 import { createOutlineGeneration } from './outlines'
 import { createScriptGeneration } from './scripts'
@@ -559,10 +560,12 @@ test('an older board does not take its own outlines for the words of others', as
 })
 
 test('an episode that its author has taken out of the plan is written only when he asks for it alone', async () => {
-  const { store, sync, put, slot, outlines, scripts, asked } = await openBoard()
+  const { store, studio, sync, put, slot, outlines, scripts, asked } = await openBoard()
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲${number}` }) })
   sync([1, 2, 3])
+  const isWhole = () => hasAllOutlines({ ...studio.board!, episodes: studio.board!.episodes.slice(0, 3) }, store)
   await store.deleteOutlineItem(slot(2)!.outlineItemId)
+  expect(isWhole()).toBe(true)
   await outlines.generateOutlineRange({ start: 1, end: 3, isRewrite: true })
   expect(asked.splice(0)).toEqual([['short-drama-fusion-outline-batch', [1, 3]]])
   await outlines.generateOutlineRange({ start: 1, end: 3 })
@@ -590,6 +593,37 @@ test('only what is missing is ordered; a rewrite can be taken back', async () =>
   studio.undo()
   studio.undo()
   expect(texts()).toEqual(['写好的', '写好的', '过江。'])
+})
+
+test('a step back leaves scripts in their chapters, and brings back what they have replaced there', async () => {
+  const { store, studio, scripts, write, put, slot } = await openBoard()
+  for (const number of [1, 2]) {
+    put(number, {
+      draft: aDraft({ title: `第${number}集：甲` }),
+      scriptDraft: aScript({ screenplay: `初稿${number}` }),
+    })
+    await write(number)
+  }
+  const chapterId = slot(2)!.chapterId
+  store.updateChapterContent('<p>作者改过的</p>', chapterId)
+  await scripts.generateSelectedEpisodeRange(1, 2, { isRewrite: true })
+  await write(1)
+  await write(2)
+  const state = () => [1, 2].map((number) => [slot(number)?.scriptDraft?.status, slot(number)?.scriptDraft?.screenplay])
+  const present = ['第1集正文', '第2集正文'].map((text) => ['confirmed', text])
+  const former = ['初稿1', '作者改过的'].map((text) => ['candidate', text])
+  const after = (step: 'undo' | 'redo') => {
+    studio[step]()
+    return state()
+  }
+  expect([after('undo'), after('undo'), after('redo'), after('undo')]).toEqual([present, former, present, former])
+  while (studio.canUndo) expect(after('undo')).toEqual(former)
+  await write(2)
+  expect([slot(2)?.scriptDraft?.status, store.chapters.find(({ id }) => id === chapterId)?.content]).toEqual([
+    'confirmed',
+    '<p>作者改过的</p>',
+  ])
+  expect(studio.undo()).toBe(WRITING)
 })
 
 test('a rewrite is taken back as a whole, also by an author who was in another work meanwhile', async () => {

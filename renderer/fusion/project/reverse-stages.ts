@@ -18,9 +18,11 @@ export const REVERSE_STAGE_LABELS: Record<FusionReverseStageId, string> = {
   audit: '通篇检查',
 }
 
-/** Derived material needs all outlines in the project. */
-export const hasAllOutlines = ({ episodes }: FusionWorkspaceState, store: AppStore): boolean =>
-  episodes.every((episode) => episode.appliedAt !== '' && !isDeletedThere(store, episode))
+/** Derived material needs all outlines in the project, but for those that their author has deleted there. */
+export function hasAllOutlines({ episodes }: FusionWorkspaceState, store: AppStore): boolean {
+  const told = episodes.filter((episode) => !isDeletedThere(store, episode))
+  return told.length > 0 && told.every(({ appliedAt }) => appliedAt !== '')
+}
 
 export const changeStage = (
   board: FusionWorkspaceState,

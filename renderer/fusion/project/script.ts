@@ -6,18 +6,20 @@ import { carryHeading, isHeading } from '@shared/chapters/heading'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
 import { buildFusionContinuitySnapshot, withLedger } from '@shared/fusion/continuity'
 import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
-import type { FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { errorMessage } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
-import { asInProject } from '../formal-texts'
+import { asInProject, withFormalText } from '../formal-texts'
 import type { StudioMessages } from '../messages'
 import type { useFusionBoard } from '../use-fusion-board'
 import type { Choice } from './ask-to-replace'
 import { applyEpisodeToFormal, isInProject } from './outlines'
 
 const MAX_SNAPSHOTS = 40
+/** One step for all that are written in one after the other. To take it back changes no text. */
+export const WRITING = {}
 
 const WORDS = {
   overtaken: '正式正文刚刚有改动，剧本没有写入',
@@ -26,23 +28,24 @@ const WORDS = {
   lost: '正式正文写回校验失败，剧本候选仍已保留。',
 }
 
-function withConfirmedScript(
-  board: FusionWorkspaceState,
-  episodeNumber: number,
-  chapterId: string,
-): FusionWorkspaceState {
+/** No step back takes a script out of its chapter again. What it has replaced there comes back as one to be written in. */
+const afterWriting =
+  (chapterId: string, screenplay: string, replaced: FusionScriptDraft | null) =>
+  (slot: FusionEpisodeSlot): FusionEpisodeSlot => {
+    const { scriptDraft: held } = slot
+    if (held?.screenplay === screenplay) return { ...slot, chapterId, scriptDraft: { ...held, status: 'confirmed' } }
+    if (!replaced || (held && held.status !== 'confirmed')) return slot
+    return { ...slot, scriptDraft: { ...replaced, status: 'candidate' } }
+  }
+
+function withConfirmedScript(board: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
   const script = findEpisode(board, episodeNumber)?.scriptDraft
   if (!script) return board
   const told = withLedger(board, script.continuityLedger, { through: episodeNumber, written: 'script' })
-  const confirmed = changeEpisode(told, episodeNumber, (episode) => ({
-    ...episode,
-    chapterId,
-    scriptDraft: { ...script, status: 'confirmed' },
-  }))
-  const snapshot = buildFusionContinuitySnapshot(confirmed, episodeNumber)
+  const snapshot = buildFusionContinuitySnapshot(told, episodeNumber)
   const earlier = board.continuitySnapshots.filter(({ throughEpisode }) => throughEpisode < episodeNumber)
   return {
-    ...confirmed,
+    ...told,
     continuitySnapshots: [...earlier, snapshot].slice(-MAX_SNAPSHOTS),
     activeContinuitySnapshot: snapshot,
   }
@@ -106,16 +109,18 @@ export async function applyScriptToFormal(
   const screenplay = slot && asInProject(store, slot).scriptDraft?.screenplay
   if (!screenplay) return
   const html = serializePlainTextToHtml(underTitle(screenplay, episodeNumber, titleAsked))
-  const hadText = store.getChapterWordCount(chapterId) > 0
   await store.ensureChapterBodyLoaded(chapterId, projectId)
   if (store.getChapterBodyLoadState(chapterId, projectId) === 'error')
     return void messages.error('正式正文读取失败，未覆盖现有正文：正文读取失败')
+  const { scriptDraft: replaced } = await withFormalText(store, { ...slot, chapterId, scriptDraft: null }, projectId)
   const replacement = { html, titleAsked, words: WORDS }
   const failure = await replaceBody(store, { projectId, chapterId }, replacement).then(() => undefined, errorMessage)
   if (failure !== undefined) return void messages.error(failure)
-  studio.updateState((present) => withConfirmedScript(present, episodeNumber, chapterId), { projectId })
+  const note = afterWriting(chapterId, slot.scriptDraft!.screenplay, replaced)
+  change((present) => changeEpisode(present, episodeNumber, note))
+  studio.updateState((present) => withConfirmedScript(present, episodeNumber), { projectId, order: WRITING })
   const number = unitNumberOf(titleAsked) ?? episodeNumber
   messages.success(
-    hadText ? `第${number}集正式正文已更新，旧正文已保存到历史版本。` : `第${number}集剧本已确认并写入正式正文。`,
+    replaced ? `第${number}集正式正文已更新，旧正文已保存到历史版本。` : `第${number}集剧本已确认并写入正式正文。`,
   )
 }

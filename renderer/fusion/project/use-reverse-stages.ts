@@ -13,6 +13,7 @@ import { fusionTaskKey } from '../generation/marks'
 import { beginFusionRun } from '../generation/run'
 import type { StudioMessages } from '../messages'
 import { useFusionBoard } from '../use-fusion-board'
+import { isDeletedThere } from './outlines'
 import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS, settledStages } from './reverse-stages'
 import { deletedPeopleIn, keptCardsIn, writeStage } from './write-stage'
 
@@ -84,6 +85,7 @@ export function useReverseStages(messages: StudioMessages) {
           targetPlatform: board.targetPlatform,
           dramaMode: board.dramaMode,
           episodes: board.episodes
+            .filter((slot) => !isDeletedThere(book, slot))
             .map((slot) => withFormalOutline(slot, book))
             .map(({ episodeNumber, draft }) => ({
               episodeNumber,
