@@ -49,6 +49,12 @@ test('a group that is still to come begins and ends earlier where one was delete
   expect(titles(filled)).toEqual(['第1-2集', '第3-5集'])
 })
 
+test('a group that is still to come begins earlier with an episode that is moved there, and has all others', () => {
+  const { volumes, items } = aPlan({ '第1-5集': [1, 2, 3, 4, 5], '第6-10集': [] })
+  const moved = items.with(4, { ...items[4]!, volumeId: '第6-10集' })
+  expect(titles(withPresentRanges(volumes, items, moved))).toEqual(['第1-4集', '第5-10集'])
+})
+
 test('a group keeps its range while two of its episodes are swapped by hand', () => {
   const { volumes, items } = aPlan({ '第1-3集': [1, 2, 3] })
   const halfway = items.with(0, { ...items[0]!, title: '第2集：甲1' })

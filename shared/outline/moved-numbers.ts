@@ -59,7 +59,9 @@ export function withPresentRanges(
     // A group that is still to come begins and ends earlier where an episode before it was deleted.
     const early = tellsFirst ? 0 : Math.max(0, range.start - Math.min(...now))
     const start = tellsFirst ? Math.min(...now) : range.start - early
-    const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(range.end - early, ...now)
+    // What was moved into it leaves it all that it was to have.
+    const last = before.length === 0 && unitNumbers(held).includes(start) ? range.end : range.end - early
+    const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(last, ...now)
     return start === range.start && end === range.end
       ? volume
       : { ...volume, title: withUnitRange(volume.title, start, end) }

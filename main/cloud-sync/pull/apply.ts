@@ -144,7 +144,7 @@ export function applyWorkspaceEntityPatches(
 
     const isArriving = ({ op, entityType, entityId }: WorkspaceEntityChange) =>
       op === 'upsert' && PLAN_TYPES.includes(entityType) && !unitsBefore.has(entityId)
-    const arriving = new Set(written.filter(isArriving).map(({ entityId }) => entityId))
+    const arriving = new Map(written.filter(isArriving).map(({ entityId, updatedAt }) => [entityId, updatedAt]))
     // A whole novel has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
     const isTiedBook = unitsBefore.size === 0 && !isDrama(db, projectId) && statement(db, ANY_TIE).get(projectId)
     const planned =

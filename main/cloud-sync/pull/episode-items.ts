@@ -7,7 +7,7 @@ import { TABLES } from '@main/workspace/rows/tables'
 import type { StoredChapter } from '@shared/channels/workspace'
 import { bookOf } from '@shared/chapters/book'
 import { retitled } from '@shared/chapters/heading'
-import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
+import { isPlaceholderSummary, plannedRange } from '@shared/chapters/outline-summary'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
@@ -98,7 +98,7 @@ export function carryEpisodesToItems(
   projectId: string,
   chapterIds: readonly string[],
   former: ReadonlyMap<string, StoredChapter>,
-  arriving: ReadonlySet<string>,
+  arriving: ReadonlyMap<string, string>,
 ): string[] {
   const carried = chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
@@ -129,25 +129,47 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-/** In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. */
+const TIED = `SELECT chapter.summary, chapter.word_count, item.summary AS plot FROM chapters AS chapter
+  JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
+  WHERE chapter.project_id = ? AND chapter.volume_id = ?`
+
+/** Earlier studios gave the blank chapters of a volume sentences of their own, which must not take the place of its plots. */
+function areChaptersPlots(db: SqliteDatabase, projectId: string, volumeId: unknown): boolean {
+  const tied = statement(db, TIED).all(projectId, volumeId)
+  const told = tied.filter(({ summary, plot }) => summary === plot)
+  const others = tied.filter((row) => !row.word_count && row.summary !== row.plot && !isPlaceholderSummary(row.summary))
+  return told.length >= others.length
+}
+
+/**
+ * In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. Those of a
+ * new copy are as they were first uploaded, and have one time with the chapters that nobody has changed since.
+ */
 export function carryPlotsToItems(
   db: SqliteDatabase,
   projectId: string,
   chapterIds: readonly string[],
   former: ReadonlyMap<string, StoredChapter>,
+  arriving: ReadonlyMap<string, string>,
 ): string[] {
   if (!holdsTeamText(db, projectId)) return []
   const isPlanHere = readItemIds(db, projectId).length > 0
-  const plots = 'SELECT summary FROM chapters WHERE project_id = ? AND outline_item_id = ? AND word_count = 0'
+  const plots = 'SELECT summary, word_count FROM chapters WHERE project_id = ? AND outline_item_id = ?'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: cellText(chapter?.outline_item_id) })
     // Its item lies on a teammate's machine. What is noted down here under its number may be another story.
     if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
-    const summary = former.get(id)?.summary
-    if (!chapter || !item || !isPlanned(chapter) || chapter.summary === summary || item.summary !== summary) return []
-    const isOther = (plot: Row) => plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
-    if (statement(db, plots).all(projectId, cellText(item.id)).some(isOther)) return []
+    if (!chapter || !item || !isPlanned(chapter)) return []
+    const [itemId, title] = [cellText(item.id), cellText(item.title)]
+    const [time, itemTime] = [id, itemId].map((each) => arriving.get(each))
+    const isOlder = time && itemTime && time !== itemTime && !plannedRange({ title })
+    const summary = isOlder ? item.summary : former.get(id)?.summary
+    if (chapter.summary === summary || item.summary !== summary) return []
+    if (isOlder && !areChaptersPlots(db, projectId, chapter.volume_id)) return []
+    const isOther = (plot: Row) =>
+      (isOlder || !plot.word_count) && plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
+    if (statement(db, plots).all(projectId, itemId).some(isOther)) return []
     // A chapter that waits for another plot has lost the one that was deleted on a teammate's machine.
     const isWaiting = isPlaceholderSummary(chapter.summary) && !hasOwnName(cellText(chapter.title))
     const plot = isWaiting ? { summary: chapter.summary, conflict: '' } : plotOf(chapter, item)
