@@ -31,7 +31,7 @@ export type ScriptedReply = string | AiGenerationResult | Error | ((request: Mod
 
 const ignore = () => {}
 
-function createScriptedModel(replies: ScriptedReply[], requests: ModelRequest[]): ModelPort {
+export function createScriptedModel(replies: ScriptedReply[], requests: ModelRequest[]): ModelPort {
   async function answer(request: ModelRequest): Promise<AiGenerationResult> {
     requests.push(request)
     const reply = replies.shift() ?? new Error('The script has no further reply')

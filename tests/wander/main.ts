@@ -1,4 +1,4 @@
-// `npm run wander [-- --kind novel|short-drama|board|filming|review|team --minutes N --seed S]`: random authors write books,
+// `npm run wander [-- --kind novel|short-drama|board|filming|review|team|world --minutes N --seed S]`: random authors write books,
 // and all that they meant must hold. Each fault is shrunk to its fewest steps and printed with the line that plays it again.
 import { randomInt } from 'node:crypto'
 import { parseArgs } from 'node:util'
@@ -9,8 +9,8 @@ import { alias } from '../../aliases.config'
 const text = { type: 'string' } as const
 const { values } = parseArgs({ options: { kind: text, minutes: text, seed: text, steps: text } })
 const { kind = 'novel', minutes = '3', seed = String(randomInt(1e6)), steps = '' } = values
-if (!['novel', 'short-drama', 'board', 'filming', 'review', 'team'].includes(kind))
-  throw new Error('--kind is novel, short-drama, board, filming, review or team')
+if (!['novel', 'short-drama', 'board', 'filming', 'review', 'team', 'world'].includes(kind))
+  throw new Error('--kind is novel, short-drama, board, filming, review, team or world')
 
 // The pages' store and editor need a window, which the test runner has.
 await startVitest(

@@ -118,6 +118,10 @@ async function accept(author: Author, wanted: readonly Asked[], press: () => Pro
     const earlier = own.filter((other) => other.operation === 'append' && other.turn < one.turn)
     check('order', operation !== 'append' || earlier.every((other) => placeOf(other) < at))
   }
+  // He may still go back on his last choice.
+  const isChosen = ({ turn }: Asked) => added.every((one) => one.turn === turn)
+  const others = askedBy(author).filter((one) => isChosen(one) && !one.isSettled && !isIn(after, one))
+  check('gone', author.hasOtherWindow || others.every((one) => cardOf(author, one)))
   for (const one of askedBy(author)) if (added.some(({ turn }) => turn === one.turn)) one.isSettled = true
   author.means(chapterId, after)
 }

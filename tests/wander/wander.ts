@@ -18,6 +18,7 @@ import { Reviser } from './reviewing/reviser'
 import { REVISER_STEPS } from './reviewing/steps'
 import { STEPS } from './steps'
 import { startTeam, TEAM_STEPS, TeamAuthor } from './team'
+import { WORLD_STEPS, Worldbuilder } from './world'
 
 // Modules of a page have addresses from which the host can't tell its folder.
 vi.mock('@main/support/installation', () => {
@@ -43,7 +44,7 @@ vi.mock('vue', async (importOriginal) => {
 })
 
 const options: {
-  kind: ProjectKind | 'board' | 'filming' | 'review' | 'team'
+  kind: ProjectKind | 'board' | 'filming' | 'review' | 'team' | 'world'
   minutes: number
   seed: number
   steps: string
@@ -63,6 +64,7 @@ const stepsOf: Record<string, Steps> = {
   filming: { ...STEPS, ...FILMING_STEPS },
   review: REVISER_STEPS,
   team: { ...STEPS, ...TEAM_STEPS },
+  world: { ...WORLD_STEPS },
 }
 const steps = stepsOf[options.kind] ?? STEPS
 let team: ReturnType<typeof startTeam> | undefined
@@ -71,6 +73,7 @@ async function createAuthor(host: Host): Promise<Author> {
   if (options.kind === 'filming') return new Filmer(host, page)
   if (options.kind === 'board') return new Planner(host, page)
   if (options.kind === 'review') return new Reviser(host, page)
+  if (options.kind === 'world') return new Worldbuilder(host, page, 'novel')
   if (options.kind !== 'team') return new Author(host, page, options.kind)
   team ??= startTeam(host)
   const { host: other, ...cloud } = await team
@@ -100,6 +103,7 @@ async function play(host: Host, plan: Plan) {
       await inside(() => checkTexts(author))
       if (author instanceof Filmer) await checkBoards(author)
       if (author instanceof Reviser) await inside(() => checkReviews(author))
+      if (author instanceof Worldbuilder) author.checkWorld()
       if (at % DEEP_EVERY === DEEP_EVERY - 1) await inside(() => checkAll(author))
     }
     await inside(() => checkAll(author))
