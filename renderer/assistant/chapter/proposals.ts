@@ -5,7 +5,7 @@ import { createKeptList } from '@renderer/store/kept-list'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { keepCopy } from '@renderer/storyboard/segment-images'
 import type { ProposedEdit } from '@shared/ai/edits'
-import { mergedBody } from '@shared/changes/merged-body'
+import { mergedBody, otherVersion } from '@shared/changes/merged-body'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asText, finiteNumber, idTextList, textFields, uniqueId } from '@shared/values'
@@ -44,9 +44,11 @@ const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${d
 
 const sentencesOf = (body: string): string[] => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
 
-/** Whether a text has all sentences of another one. */
-const holds = (text: string, other: string): boolean =>
-  !diffArrays(sentencesOf(other), sentencesOf(text)).some(({ removed }) => removed)
+/** Whether a text has all that another one says. */
+function tells(text: string, other: string): boolean {
+  const plain = getPlainTextFromEditorContent(text)
+  return sentencesOf(other).every((sentence) => plain.includes(sentence))
+}
 
 /** The text as the edit changes it. */
 const laidOver = ({ oldContent: base, newContent: own }: ProposedEdit, text: string) => mergedBody({ base, own }, text)
@@ -65,9 +67,11 @@ function isRewritten({ editType, oldContent, newContent }: ProposedEdit, later: 
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
 
-/** Whether two replies answer the same question. */
-const isBeside = (one: ChapterEditProposal, other: ChapterEditProposal): boolean =>
-  [one.replyId, ...one.insteadOf].some((id) => [other.replyId, ...other.insteadOf].includes(id))
+const repliesOf = ({ replyId, insteadOf }: ChapterEditProposal): string[] => [replyId, ...insteadOf]
+
+/** Whether an edit answers the same question as these replies. */
+const answersAnew = (one: ChapterEditProposal, replies: readonly string[]): boolean =>
+  repliesOf(one).some((id) => replies.includes(id))
 
 /** An edit as it changes a later text. What would replace words that were changed, too, comes first. */
 function followed(proposal: ChapterEditProposal, oldContent: string) {
@@ -81,20 +85,19 @@ function followed(proposal: ChapterEditProposal, oldContent: string) {
   return { fitting, next }
 }
 
-/** Another version, once this one is chosen: what a former one has more, and what would stand in its place. */
+/** Another version, once this one is chosen, as what would stand in its place. What only a former one has waits apart. */
 function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): ChapterEditProposal[] {
+  const { oldContent: base, newContent: oldContent } = chosen
   const isFormer = one.isFormer || replaces(chosen, one)
-  const { oldContent: base } = isFormer ? chosen : one
-  const now = laidOver(chosen, base)?.text ?? base
-  return followed(one, base).next.flatMap((part) => {
-    const { newContent: own } = part
-    const { text: more, editCount } = (isFormer && mergedBody({ base, own }, now, true)) || { text: now, editCount: 0 }
-    const whole = mergedBody({ base, own: now }, own, true)?.text ?? own
-    return [
-      { ...part, proposalId: uniqueId('edit'), oldContent: now, newContent: more, isFormer, editCount },
-      { ...part, oldContent: more, newContent: whole, isFormer, isContested: !holds(whole, now) },
-    ].filter((left) => left.oldContent !== left.newContent && !(isFormer && holds(left.oldContent, left.newContent)))
+  const parts = followed(one, base).next.flatMap((part) => {
+    const { beside, instead } = otherVersion({ base, own: part.newContent }, oldContent)
+    const isContested = part.isContested || !tells(base + part.newContent, oldContent)
+    const whole = { ...part, isFormer, isContested, oldContent, newContent: instead }
+    const more = { ...part, isFormer, oldContent, newContent: beside, proposalId: uniqueId('edit') }
+    return isFormer ? [{ ...whole, oldContent: beside }, more] : [whole]
   })
+  const isLeft = ({ newContent }: ChapterEditProposal) => !isFormer || !tells(oldContent, newContent)
+  return parts.flatMap((part) => followed(part, oldContent).next).filter(isLeft)
 }
 
 /** Marks the former versions; later ones stand behind them. What only a former one had taken in counts again. */
@@ -117,7 +120,8 @@ export function createProposals(store: AppStore) {
       projectId === store.selectedProjectId &&
       store.chapters.some(({ id }) => id === chapterId) &&
       (!documentId || !!documentOf(documentId))
-    return withFormerMarked(all.value.filter(isHere))
+    // Other versions of what has been chosen stand behind what is new.
+    return withFormerMarked(all.value.filter(isHere).toSorted((a, b) => Number(!!a.isFormer) - Number(!!b.isFormer)))
   })
 
   const documentOf = (documentId: string) => store.chapterParallelDocuments.find(({ id }) => id === documentId)
@@ -139,15 +143,17 @@ export function createProposals(store: AppStore) {
 
   const keepAll = () => keptProposals.keep(...all.value.map((one) => ({ ...one, id: one.proposalId })).reverse())
 
-  function dismissEditProposal(id: string): void {
-    all.value = all.value.filter(({ proposalId }) => proposalId !== id)
+  function replaceEditProposal(id: string, next: ChapterEditProposal[]): void {
+    all.value = all.value.flatMap((one) => (one.proposalId === id ? next : [one]))
     keptProposals.forget(id)
+    if (next.length > 0) keepAll()
   }
+
+  const dismissEditProposal = (id: string) => replaceEditProposal(id, [])
 
   /** What a new reply goes on from, and what it redoes: all that has come of earlier ones to the same question. */
   function editsFor(replies: readonly string[] = []) {
-    const isRedone = ({ replyId, insteadOf }: ChapterEditProposal) =>
-      [replyId, ...insteadOf].some((id) => replies.includes(id))
+    const isRedone = (one: ChapterEditProposal) => answersAnew(one, replies)
     const redone = [...replies, ...all.value.filter(isRedone).map(({ replyId }) => replyId)]
     const others = withFormerMarked(all.value.filter((one) => !isRedone(one)))
     return { redone, waitingEdits: others.filter(({ isContested, isFormer }) => !isContested && !isFormer) }
@@ -163,7 +169,7 @@ export function createProposals(store: AppStore) {
     const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
     const others = all.value.filter((one) => one !== earlier)
     const replacedBy = (one: ChapterEditProposal): string[] => {
-      if (edit.formerIds?.includes(one.proposalId)) return [one.replyId, ...one.insteadOf]
+      if (edit.formerIds?.includes(one.proposalId)) return repliesOf(one)
       // With a contested one, the rest of its reply would go.
       return isHere(one) && !one.isContested && isRewritten(one, { ...edit, quote }) ? [one.replyId] : []
     }
@@ -187,11 +193,9 @@ export function createProposals(store: AppStore) {
     if (oldContent === base) return proposal
     const { fitting, next } = followed(proposal, oldContent)
     // All of it may have got into the text meanwhile.
-    if (next.length === 0) dismissEditProposal(proposalId)
-    all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
-    keepAll()
+    replaceEditProposal(proposalId, next)
     // What it was to replace may be gone, as after Ctrl+Z on the version chosen before.
-    return fitting ?? next.find((one) => proposal.isContested && holds(one.newContent, oldContent))
+    return fitting ?? next.find((one) => proposal.isContested && tells(one.newContent, oldContent))
   }
 
   /** As the editor writes it: the host keeps no versions of these documents. */
@@ -216,8 +220,8 @@ export function createProposals(store: AppStore) {
     await store.reloadChapterFromDb(chapterId, projectId)
   }
 
-  /** Whether anything of it has got into the text. */
-  async function commit(proposal: ChapterEditProposal): Promise<boolean> {
+  /** Answers what stands in the text then, also if another tab has put it there. */
+  async function commit(proposal: ChapterEditProposal): Promise<ChapterEditProposal | undefined> {
     const { documentId } = proposal
     if (documentId && findActiveScriptSplitRun((run) => run.documentId === documentId))
       throw new Error('正在生成拆分稿，请稍后再采纳')
@@ -228,9 +232,9 @@ export function createProposals(store: AppStore) {
       await persistOrFail(store)
     }
     const fitting = await followText(proposal)
-    if (!fitting) return false
+    if (!fitting) return all.value.some(({ proposalId }) => proposalId === proposal.proposalId) ? undefined : proposal
     await (documentId ? commitToDocument : commitToChapter)(fitting)
-    return true
+    return fitting
   }
 
   /** In their order, but of two that replace the same words the newer one first. Answers how many got into their texts. */
@@ -240,7 +244,7 @@ export function createProposals(store: AppStore) {
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const meant = pendingEditProposals.value.filter(isMeant)
+    const meant = pendingEditProposals.value.filter(isMeant).flatMap(repliesOf)
     const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) =>
       textKeyOf(later) === textKeyOf(earlier) && !!laidOver(later, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
@@ -251,21 +255,19 @@ export function createProposals(store: AppStore) {
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)
       try {
-        const isLeft = !(await commit(proposal)) && all.value.some((one) => one.proposalId === proposal.proposalId)
-        // What another tab has got into the text is chosen, too.
-        if (isLeft) continue
+        const chosen = await commit(proposal)
+        if (!chosen) continue
         count++
-        const former = all.value.filter((one) => replaces(proposal, one))
-        // Only the last choice can be gone back on. What has taken in several answers stands in the place of none.
+        const added = all.value.filter((one) => replaces(chosen, one) && one.editType !== 'replace')
+        // Only the last choice can be gone back on. What has taken in several additions stands in the place of none.
         const isOver = (one: ChapterEditProposal) =>
-          former.includes(one)
-            ? !former.every((other) => isBeside(one, other))
-            : one.isFormer && !proposal.isFormer && !meant.some((other) => isBeside(one, other))
-        for (const { proposalId } of all.value.filter(isOver)) dismissEditProposal(proposalId)
-        const versions = all.value.filter((one) => replaces(proposal, one) || replaces(one, proposal))
-        keptProposals.forget(...versions.map(({ proposalId }) => proposalId))
-        all.value = all.value.flatMap((one) => (versions.includes(one) ? besideChosen(one, proposal) : one))
-        keepAll()
+          added.includes(one)
+            ? !added.every((other) => answersAnew(one, repliesOf(other)))
+            : one.isFormer && !proposal.isFormer && !answersAnew(one, meant)
+        for (const one of all.value)
+          if (isOver(one)) dismissEditProposal(one.proposalId)
+          else if (replaces(chosen, one) || replaces(one, chosen))
+            replaceEditProposal(one.proposalId, besideChosen(one, chosen))
         // The others for the same text are shown as they would change it now.
         const others = all.value.filter((one) => textKeyOf(one) === textKeyOf(proposal))
         for (const other of others) await followText(other).catch(() => undefined)
