@@ -67,11 +67,9 @@ function isRewritten({ editType, oldContent, newContent }: ProposedEdit, later: 
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
 
-const repliesOf = ({ replyId, insteadOf }: ChapterEditProposal): string[] => [replyId, ...insteadOf]
-
-/** Whether an edit answers the same question as these replies. */
-const answersAnew = (one: ChapterEditProposal, replies: readonly string[]): boolean =>
-  repliesOf(one).some((id) => replies.includes(id))
+/** Whether two edits answer the same question. */
+const isBeside = (one: ChapterEditProposal, other: ChapterEditProposal): boolean =>
+  [one.replyId, ...one.insteadOf].includes(other.replyId) || other.insteadOf.includes(one.replyId)
 
 /** An edit as it changes a later text. What would replace words that were changed, too, comes first. */
 function followed(proposal: ChapterEditProposal, oldContent: string) {
@@ -87,17 +85,20 @@ function followed(proposal: ChapterEditProposal, oldContent: string) {
 
 /** Another version, once this one is chosen, as what would stand in its place. What only a former one has waits apart. */
 function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): ChapterEditProposal[] {
-  const { oldContent: base, newContent: oldContent } = chosen
-  const isFormer = one.isFormer || replaces(chosen, one)
-  const parts = followed(one, base).next.flatMap((part) => {
-    const { beside, instead } = otherVersion({ base, own: part.newContent }, oldContent)
-    const isContested = part.isContested || !tells(base + part.newContent, oldContent)
-    const whole = { ...part, isFormer, isContested, oldContent, newContent: instead }
-    const more = { ...part, isFormer, oldContent, newContent: beside, proposalId: uniqueId('edit') }
-    return isFormer ? [{ ...whole, oldContent: beside }, more] : [whole]
+  if (!one.isFormer && !replaces(chosen, one)) {
+    const oldContent = laidOver(chosen, one.oldContent)?.text ?? one.oldContent
+    const isContested = one.isContested || !tells(one.oldContent + one.newContent, oldContent)
+    return [{ ...one, oldContent, isContested }]
+  }
+  const { oldContent: base, newContent: text } = chosen
+  const parts = followed({ ...one, isFormer: true }, base).next.flatMap((part) => {
+    const { beside, instead } = otherVersion({ base, own: part.newContent }, text)
+    return [
+      { ...part, oldContent: beside, newContent: instead, isContested: true },
+      { ...part, oldContent: text, newContent: beside, proposalId: uniqueId('edit') },
+    ]
   })
-  const isLeft = ({ newContent }: ChapterEditProposal) => !isFormer || !tells(oldContent, newContent)
-  return parts.flatMap((part) => followed(part, oldContent).next).filter(isLeft)
+  return parts.flatMap((part) => followed(part, text).next).filter(({ newContent }) => !tells(text, newContent))
 }
 
 /** Marks the former versions; later ones stand behind them. What only a former one had taken in counts again. */
@@ -143,17 +144,15 @@ export function createProposals(store: AppStore) {
 
   const keepAll = () => keptProposals.keep(...all.value.map((one) => ({ ...one, id: one.proposalId })).reverse())
 
-  function replaceEditProposal(id: string, next: ChapterEditProposal[]): void {
-    all.value = all.value.flatMap((one) => (one.proposalId === id ? next : [one]))
+  function dismissEditProposal(id: string): void {
+    all.value = all.value.filter(({ proposalId }) => proposalId !== id)
     keptProposals.forget(id)
-    if (next.length > 0) keepAll()
   }
-
-  const dismissEditProposal = (id: string) => replaceEditProposal(id, [])
 
   /** What a new reply goes on from, and what it redoes: all that has come of earlier ones to the same question. */
   function editsFor(replies: readonly string[] = []) {
-    const isRedone = (one: ChapterEditProposal) => answersAnew(one, replies)
+    const isRedone = ({ replyId, insteadOf }: ChapterEditProposal) =>
+      [replyId, ...insteadOf].some((id) => replies.includes(id))
     const redone = [...replies, ...all.value.filter(isRedone).map(({ replyId }) => replyId)]
     const others = withFormerMarked(all.value.filter((one) => !isRedone(one)))
     return { redone, waitingEdits: others.filter(({ isContested, isFormer }) => !isContested && !isFormer) }
@@ -169,7 +168,7 @@ export function createProposals(store: AppStore) {
     const editCount = laidOver(edit, edit.oldContent)?.editCount ?? 1
     const others = all.value.filter((one) => one !== earlier)
     const replacedBy = (one: ChapterEditProposal): string[] => {
-      if (edit.formerIds?.includes(one.proposalId)) return repliesOf(one)
+      if (edit.formerIds?.includes(one.proposalId)) return [one.replyId, ...one.insteadOf]
       // With a contested one, the rest of its reply would go.
       return isHere(one) && !one.isContested && isRewritten(one, { ...edit, quote }) ? [one.replyId] : []
     }
@@ -193,7 +192,9 @@ export function createProposals(store: AppStore) {
     if (oldContent === base) return proposal
     const { fitting, next } = followed(proposal, oldContent)
     // All of it may have got into the text meanwhile.
-    replaceEditProposal(proposalId, next)
+    if (next.length === 0) dismissEditProposal(proposalId)
+    all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
+    keepAll()
     // What it was to replace may be gone, as after Ctrl+Z on the version chosen before.
     return fitting ?? next.find((one) => proposal.isContested && tells(one.newContent, oldContent))
   }
@@ -244,7 +245,7 @@ export function createProposals(store: AppStore) {
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const meant = pendingEditProposals.value.filter(isMeant).flatMap(repliesOf)
+    const meant = pendingEditProposals.value.filter(isMeant)
     const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) =>
       textKeyOf(later) === textKeyOf(earlier) && !!laidOver(later, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
@@ -258,16 +259,19 @@ export function createProposals(store: AppStore) {
         const chosen = await commit(proposal)
         if (!chosen) continue
         count++
-        const added = all.value.filter((one) => replaces(chosen, one) && one.editType !== 'replace')
+        const former = all.value
+        const added = former.filter((one) => replaces(chosen, one) && one.editType !== 'replace')
         // Only the last choice can be gone back on. What has taken in several additions stands in the place of none.
         const isOver = (one: ChapterEditProposal) =>
           added.includes(one)
-            ? !added.every((other) => answersAnew(one, repliesOf(other)))
-            : one.isFormer && !proposal.isFormer && !answersAnew(one, meant)
-        for (const one of all.value)
-          if (isOver(one)) dismissEditProposal(one.proposalId)
-          else if (replaces(chosen, one) || replaces(one, chosen))
-            replaceEditProposal(one.proposalId, besideChosen(one, chosen))
+            ? !added.every((other) => isBeside(one, other))
+            : one.isFormer && !proposal.isFormer && !meant.some((other) => isBeside(one, other))
+        all.value = former.flatMap((one) => {
+          if (isOver(one)) return []
+          return replaces(chosen, one) || replaces(one, chosen) ? besideChosen(one, chosen) : one
+        })
+        keptProposals.forget(...former.map(({ proposalId }) => proposalId))
+        keepAll()
         // The others for the same text are shown as they would change it now.
         const others = all.value.filter((one) => textKeyOf(one) === textKeyOf(proposal))
         for (const other of others) await followText(other).catch(() => undefined)
