@@ -89,8 +89,6 @@ function likeness(one: string, other: string): number {
 /** The edit of each single paragraph, apart from new ones around it. Where some were joined, it stays whole. */
 function byParagraph(edit: Edit, before: string[]): Edit[] {
   const { start, end, blocks } = edit
-  if (blocks.length === 0)
-    return before.slice(start, end).map((_, at) => ({ start: start + at, end: start + at + 1, blocks }))
   if (blocks.length < end - start) return [edit]
   let next = 0
   const edits = before.slice(start, end).flatMap((paragraph, index): Edit[] => {
@@ -212,7 +210,10 @@ export function otherVersion({ base, own }: Change<string>, chosen: string): { b
   const beside = withEdits(before, [...theirs, ...changes.flatMap((edit) => sideBySide(edit, before)).filter(isFree)])
   const standing = blocksOf(beside)
   const edits = (editsBetween(standing, blocksOf(own)) ?? []).flatMap((edit) => sideBySide(edit, standing))
-  const isOwn = ({ blocks }: Edit) =>
-    blocks.length > 0 ? !blocks.every((one) => before.includes(one)) : edits.some(grows)
-  return { beside, instead: withEdits(standing, edits.filter(isOwn)) }
+  const isNew = (block: string) => !before.includes(block)
+  const instead = edits.flatMap(({ start, end, blocks }) => {
+    if (blocks.length === 0 ? !edits.some(grows) : !blocks.some(isNew)) return []
+    return { start, end, blocks: start === end ? blocks.filter(isNew) : blocks }
+  })
+  return { beside, instead: withEdits(standing, instead) }
 }

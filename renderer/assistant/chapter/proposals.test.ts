@@ -132,7 +132,7 @@ it.each(
   const lines = (await store.readChapterWithBody('p1-c1'))?.content.match(/[^<p>/]+/g)
   expect(lines?.toSorted()).toEqual(['甲', '一', left, '二'].toSorted())
   if (action !== 'accept') expect(lines).toEqual(['甲', '一', left, '二'])
-  expect(createProposals(store).pendingEditProposals.value.filter(({ isContested }) => !isContested)).toEqual([])
+  expect(editsFor([]).waitingEdits).toEqual([])
 })
 
 it('what is written another way gets in whole, and nothing is lost that its former version has added', async () => {

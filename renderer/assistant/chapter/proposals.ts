@@ -44,10 +44,12 @@ const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${d
 
 const sentencesOf = (body: string): string[] => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
 
-/** Whether a text has all that another one says. */
+/** Whether a text has all that another one says, also in other sentences. */
 function tells(text: string, other: string): boolean {
-  const plain = getPlainTextFromEditorContent(text)
-  return sentencesOf(other).every((sentence) => plain.includes(sentence))
+  const [known = [], wanted = []] = [text, other].map((body) =>
+    getPlainTextFromEditorContent(body).split(/[\p{P}\s]+/u),
+  )
+  return wanted.every((words) => known.includes(words))
 }
 
 /** The text as the edit changes it. */
@@ -94,7 +96,7 @@ function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): Ch
   const parts = followed({ ...one, isFormer: true }, base).next.flatMap((part) => {
     const { beside, instead } = otherVersion({ base, own: part.newContent }, text)
     return [
-      { ...part, oldContent: beside, newContent: instead, isContested: true },
+      { ...part, oldContent: beside, newContent: instead },
       { ...part, oldContent: text, newContent: beside, proposalId: uniqueId('edit') },
     ]
   })
@@ -170,7 +172,9 @@ export function createProposals(store: AppStore) {
     const replacedBy = (one: ChapterEditProposal): string[] => {
       if (edit.formerIds?.includes(one.proposalId)) return [one.replyId, ...one.insteadOf]
       // With a contested one, the rest of its reply would go.
-      return isHere(one) && !one.isContested && isRewritten(one, { ...edit, quote }) ? [one.replyId] : []
+      return isHere(one) && !one.isContested && !one.isFormer && isRewritten(one, { ...edit, quote })
+        ? [one.replyId]
+        : []
     }
     const insteadOf = [...new Set([...redone, ...(earlier?.insteadOf ?? []), ...others.flatMap(replacedBy)])]
     const proposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount, insteadOf }
@@ -195,16 +199,18 @@ export function createProposals(store: AppStore) {
     if (next.length === 0) dismissEditProposal(proposalId)
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
     keepAll()
-    // What it was to replace may be gone, as after Ctrl+Z on the version chosen before.
-    return fitting ?? next.find((one) => proposal.isContested && tells(one.newContent, oldContent))
+    if (fitting || !proposal.isFormer) return fitting
+    // The version that it was to replace may be gone, as after Ctrl+Z.
+    const { instead } = otherVersion({ base, own: proposal.newContent }, oldContent)
+    return tells(instead, oldContent) ? { ...proposal, oldContent, newContent: instead } : undefined
   }
 
   /** As the editor writes it: the host keeps no versions of these documents. */
   function commitToDocument(proposal: ChapterEditProposal): void {
-    const { proposalId, projectId, documentId, oldContent, newContent, isContested } = proposal
+    const { proposalId, projectId, documentId, oldContent, newContent, isContested, isFormer } = proposal
     const document = documentOf(documentId)
     if (document?.content !== oldContent) throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
-    if (isContested) keepCopy(store, projectId, document, conflictCopyOf(document))
+    if (isContested || isFormer) keepCopy(store, projectId, document, conflictCopyOf(document))
     store.updateChapterParallelDocument(documentId, { content: newContent })
     dismissEditProposal(proposalId)
   }
@@ -235,7 +241,7 @@ export function createProposals(store: AppStore) {
     const fitting = await followText(proposal)
     if (!fitting) return all.value.some(({ proposalId }) => proposalId === proposal.proposalId) ? undefined : proposal
     await (documentId ? commitToDocument : commitToChapter)(fitting)
-    return fitting
+    return fitting.isFormer ? fitting : proposal
   }
 
   /** In their order, but of two that replace the same words the newer one first. Answers how many got into their texts. */
