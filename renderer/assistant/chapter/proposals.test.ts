@@ -253,6 +253,17 @@ it('a former version stands in the place of the chosen one, also where its autho
   await proposals.acceptEditProposal('a')
   expect(await text()).toBe(body(...polished, '船来了。'))
 
+  // The chosen one is gone again, and so is what has come with it.
+  propose('船来了。', now, now + body('船来了。'))
+  propose('船到了。', now, now + body('船到了。'), '船来了。')
+  propose('灯亮了。', now, now + body('灯亮了。'))
+  await acceptAllEditProposals()
+  propose('天亮了。', now, now + body('天亮了。'), '船来了。', '船到了。')
+  await proposals.acceptEditProposal('船来了。')
+  await acceptAllEditProposals()
+  expect(await text()).toBe(now + body('船来了。'))
+  proposals.dismissEditProposal('天亮了。')
+
   // What has taken in several continuations stands in the place of none.
   propose('c', now, now + body('船来了。'))
   propose('d', now, now + body('灯亮了。'))

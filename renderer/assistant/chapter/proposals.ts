@@ -90,7 +90,7 @@ function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): Ch
   if (!one.isFormer && !replaces(chosen, one)) {
     const oldContent = laidOver(chosen, one.oldContent)?.text ?? one.oldContent
     const isContested = one.isContested || !tells(one.oldContent + one.newContent, oldContent)
-    return [{ ...one, oldContent, isContested }]
+    return followed({ ...one, oldContent, isContested }, oldContent).next
   }
   const { oldContent: base, newContent: text } = chosen
   const parts = followed({ ...one, isFormer: true }, base).next.flatMap((part) => {
