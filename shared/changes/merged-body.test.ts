@@ -76,7 +76,7 @@ it.each<[string, string, string, string, string?]>([
   ['a continuation', '甲乙丙旧', '甲乙丙新末', '甲乙丙旧'],
   ['one in another place', '甲旧乙丙', '甲乙丙新', '甲旧乙丙'],
   ['a continuation that the chosen one has polished with the rest', '甲乙丙旧末', '子丑寅新终', '子丑寅旧末'],
-  ['what has become more paragraphs, whole', '甲乙丙旧', '子丑寅卯新', '甲乙丙旧'],
+  ['nothing where the rest has been polished into more paragraphs', '甲乙丙旧', '子丑寅卯新', '子丑寅卯新'],
   ['a single polished paragraph', '甲旧丙', '子新寅', '子旧寅'],
   ['a polish, and what it alone has added', '甲旧丙末', '甲新丙', '甲旧丙末', '甲新丙末'],
   ['what the chosen one has left alone', '旧乙丙', '甲乙新', '旧乙新', '旧乙新'],

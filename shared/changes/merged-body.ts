@@ -197,10 +197,7 @@ export function mergedBody({ base, own }: Change<string>, now: string): MergedBo
   }
 }
 
-/**
- * Another version of a text, once one is chosen: `beside` has what only the other one has changed, too, and `instead` has
- * it in the chosen one's place. What they have added stands for each other.
- */
+/** What another version brings `beside` the chosen one, and `instead` of it. What they have added stands for each other. */
 export function otherVersion({ base, own }: Change<string>, chosen: string): { beside: string; instead: string } {
   const before = blocksOf(base)
   const [changes, theirs] = [own, chosen].map((text) => editsBetween(before, blocksOf(text)))
@@ -211,9 +208,9 @@ export function otherVersion({ base, own }: Change<string>, chosen: string): { b
   const standing = blocksOf(beside)
   const edits = (editsBetween(standing, blocksOf(own)) ?? []).flatMap((edit) => sideBySide(edit, standing))
   const isNew = (block: string) => !before.includes(block)
-  const instead = edits.flatMap(({ start, end, blocks }) => {
-    if (blocks.length === 0 ? !edits.some(grows) : !blocks.some(isNew)) return []
-    return { start, end, blocks: start === end ? blocks.filter(isNew) : blocks }
-  })
-  return { beside, instead: withEdits(standing, instead) }
+  // Where it can't be told which paragraphs stand for which, the chosen ones stay.
+  const isClear = ({ start, end, blocks }: Edit) =>
+    start === end || (blocks.length > 0 ? blocks.every(isNew) : edits.some(grows))
+  const wanted = edits.filter(isClear).map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) }))
+  return { beside, instead: withEdits(standing, wanted) }
 }

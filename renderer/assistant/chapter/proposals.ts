@@ -56,51 +56,32 @@ function tells(text: string, other: string): boolean {
 const laidOver = ({ oldContent: base, newContent: own }: ProposedEdit, text: string) => mergedBody({ base, own }, text)
 
 /** Whether an edit writes all sentences anew that another one has replaced. What that one has added would be lost. */
-function isRewritten({ editType, oldContent, newContent }: ProposedEdit, later: ProposedEdit): boolean {
+function isRewritten({ editType, isFormer, ...one }: ChapterEditProposal, later: ProposedEdit): boolean {
   const written = getPlainTextFromEditorContent(later.newContent)
   const isAnew = (sentence: string) => !!later.quote?.includes(sentence) && !written.includes(sentence)
-  const parts = diffArrays(sentencesOf(oldContent), sentencesOf(newContent))
+  const parts = diffArrays(sentencesOf(one.oldContent), sentencesOf(one.newContent))
   const isCovered = parts.every(({ added, removed, value }, at) =>
     removed ? value.every(isAnew) : !added || parts[at - 1]?.removed,
   )
-  return editType === 'replace' && isCovered && parts.some(({ removed }) => removed)
+  return editType === 'replace' && !isFormer && isCovered && parts.some(({ removed }) => removed)
 }
 
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
 
-/** Whether two edits answer the same question. */
-const isBeside = (one: ChapterEditProposal, other: ChapterEditProposal): boolean =>
-  [one.replyId, ...one.insteadOf].includes(other.replyId) || other.insteadOf.includes(one.replyId)
-
-/** An edit as it changes a later text. What would replace words that were changed, too, comes first. */
-function followed(proposal: ChapterEditProposal, oldContent: string) {
-  const merged = laidOver(proposal, oldContent)
-  if (!merged) return { fitting: proposal, next: [proposal] }
-  const { contested } = merged
-  const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
-  const name = contested && { proposalId: uniqueId('edit') }
-  const fitting = merged.editCount > 0 ? { ...part(merged), ...name } : undefined
-  const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
-  return { fitting, next }
-}
-
 /** Another version, once this one is chosen, as what would stand in its place. What only a former one has waits apart. */
 function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): ChapterEditProposal[] {
-  if (!one.isFormer && !replaces(chosen, one)) {
-    const oldContent = laidOver(chosen, one.oldContent)?.text ?? one.oldContent
-    const isContested = one.isContested || !tells(one.oldContent + one.newContent, oldContent)
-    return followed({ ...one, oldContent, isContested }, oldContent).next
-  }
-  const { oldContent: base, newContent: text } = chosen
-  const parts = followed({ ...one, isFormer: true }, base).next.flatMap((part) => {
-    const { beside, instead } = otherVersion({ base, own: part.newContent }, text)
-    return [
-      { ...part, oldContent: beside, newContent: instead },
-      { ...part, oldContent: text, newContent: beside, proposalId: uniqueId('edit') },
-    ]
-  })
-  return parts.flatMap((part) => followed(part, text).next).filter(({ newContent }) => !tells(text, newContent))
+  const isFormer = one.isFormer || replaces(chosen, one)
+  const { oldContent: base } = isFormer ? chosen : one
+  const [text, own] = [chosen, one].map((edit) => laidOver(edit, base)?.text ?? edit.newContent) as [string, string]
+  const { beside, instead } = isFormer ? otherVersion({ base, own }, text) : { beside: text, instead: own }
+  const isContested = one.isContested || (!isFormer && !tells(base + own, text))
+  const cards = [
+    // Of two that stand for the words of a third one, neither may be clear there.
+    { ...one, isFormer, isContested, oldContent: beside, newContent: one.isFormer && instead === text ? own : instead },
+    { ...one, isFormer, proposalId: uniqueId('edit'), oldContent: text, newContent: beside },
+  ].map((card) => ({ ...card, editCount: laidOver(card, card.oldContent)?.editCount ?? 1 }))
+  return cards.filter(({ editCount, newContent }) => editCount > 0 && !(isFormer && tells(text, newContent)))
 }
 
 /** Marks the former versions; later ones stand behind them. What only a former one had taken in counts again. */
@@ -172,9 +153,7 @@ export function createProposals(store: AppStore) {
     const replacedBy = (one: ChapterEditProposal): string[] => {
       if (edit.formerIds?.includes(one.proposalId)) return [one.replyId, ...one.insteadOf]
       // With a contested one, the rest of its reply would go.
-      return isHere(one) && !one.isContested && !one.isFormer && isRewritten(one, { ...edit, quote })
-        ? [one.replyId]
-        : []
+      return isHere(one) && !one.isContested && isRewritten(one, { ...edit, quote }) ? [one.replyId] : []
     }
     const insteadOf = [...new Set([...redone, ...(earlier?.insteadOf ?? []), ...others.flatMap(replacedBy)])]
     const proposal = { ...edit, proposalId, editType, quote, projectId, replyId, editCount, insteadOf }
@@ -193,8 +172,13 @@ export function createProposals(store: AppStore) {
       ? documentOf(proposal.documentId)
       : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
     const oldContent = text?.content ?? base
-    if (oldContent === base) return proposal
-    const { fitting, next } = followed(proposal, oldContent)
+    const merged = laidOver(proposal, oldContent)
+    if (oldContent === base || !merged) return proposal
+    const { contested } = merged
+    const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
+    const name = contested && { proposalId: uniqueId('edit') }
+    const fitting = merged.editCount > 0 ? { ...part(merged), ...name } : undefined
+    const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
     // All of it may have got into the text meanwhile.
     if (next.length === 0) dismissEditProposal(proposalId)
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
@@ -251,7 +235,9 @@ export function createProposals(store: AppStore) {
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const meant = pendingEditProposals.value.filter(isMeant)
+    const answered = pendingEditProposals.value
+      .filter(isMeant)
+      .flatMap(({ replyId, insteadOf }) => [replyId, ...insteadOf])
     const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) =>
       textKeyOf(later) === textKeyOf(earlier) && !!laidOver(later, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
@@ -267,11 +253,10 @@ export function createProposals(store: AppStore) {
         count++
         const former = all.value
         const added = former.filter((one) => replaces(chosen, one) && one.editType !== 'replace')
+        const isOneAnswer = added.slice(0, -1).every((one) => replaces(added.at(-1)!, one))
         // Only the last choice can be gone back on. What has taken in several additions stands in the place of none.
         const isOver = (one: ChapterEditProposal) =>
-          added.includes(one)
-            ? !added.every((other) => isBeside(one, other))
-            : one.isFormer && !proposal.isFormer && !meant.some((other) => isBeside(one, other))
+          added.includes(one) ? !isOneAnswer : one.isFormer && !proposal.isFormer && !answered.includes(one.replyId)
         all.value = former.flatMap((one) => {
           if (isOver(one)) return []
           return replaces(chosen, one) || replaces(one, chosen) ? besideChosen(one, chosen) : one
