@@ -208,9 +208,12 @@ export function otherVersion({ base, own }: Change<string>, chosen: string): { b
   const standing = blocksOf(beside)
   const edits = (editsBetween(standing, blocksOf(own)) ?? []).flatMap((edit) => sideBySide(edit, standing))
   const isNew = (block: string) => !before.includes(block)
+  const isMixed = ({ start, end, blocks }: Edit) => start < end && blocks.some((block) => !isNew(block))
   // Where it can't be told which paragraphs stand for which, the chosen ones stay.
-  const isClear = ({ start, end, blocks }: Edit) =>
-    start === end || (blocks.length > 0 ? blocks.every(isNew) : edits.some(grows))
-  const wanted = edits.filter(isClear).map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) }))
+  const isUnclear = edits.some((edit) => isMixed(edit) && edit.blocks.length !== edit.end - edit.start)
+  const isWanted = (edit: Edit) =>
+    !isMixed(edit) &&
+    (isUnclear ? edit.blocks.length === edit.end - edit.start : edit.blocks.length > 0 || edits.some(grows))
+  const wanted = edits.filter(isWanted).map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) }))
   return { beside, instead: withEdits(standing, wanted) }
 }

@@ -69,11 +69,16 @@ function isRewritten({ editType, isFormer, ...one }: ChapterEditProposal, later:
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
 
+/** Whether an edit answers the same question as a reply, after that. */
+const redoes = ({ replyId, insteadOf }: ChapterEditProposal, id: string) => replyId === id || insteadOf.includes(id)
+
 /** Another version, once this one is chosen, as what would stand in its place. What only a former one has waits apart. */
 function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): ChapterEditProposal[] {
   const isFormer = one.isFormer || replaces(chosen, one)
   const { oldContent: base } = isFormer ? chosen : one
-  const [text, own] = [chosen, one].map((edit) => laidOver(edit, base)?.text ?? edit.newContent) as [string, string]
+  const text = laidOver(chosen, base)?.text ?? base
+  const { text: fitting = one.newContent, contested } = laidOver(one, base) ?? {}
+  const own = (contested && mergedBody({ base, own: contested.text }, fitting)?.text) ?? fitting
   const { beside, instead } = isFormer ? otherVersion({ base, own }, text) : { beside: text, instead: own }
   const isContested = one.isContested || (!isFormer && !tells(base + own, text))
   const cards = [
@@ -134,8 +139,7 @@ export function createProposals(store: AppStore) {
 
   /** What a new reply goes on from, and what it redoes: all that has come of earlier ones to the same question. */
   function editsFor(replies: readonly string[] = []) {
-    const isRedone = ({ replyId, insteadOf }: ChapterEditProposal) =>
-      [replyId, ...insteadOf].some((id) => replies.includes(id))
+    const isRedone = (one: ChapterEditProposal) => replies.some((id) => redoes(one, id))
     const redone = [...replies, ...all.value.filter(isRedone).map(({ replyId }) => replyId)]
     const others = withFormerMarked(all.value.filter((one) => !isRedone(one)))
     return { redone, waitingEdits: others.filter(({ isContested, isFormer }) => !isContested && !isFormer) }
@@ -235,9 +239,7 @@ export function createProposals(store: AppStore) {
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const answered = pendingEditProposals.value
-      .filter(isMeant)
-      .flatMap(({ replyId, insteadOf }) => [replyId, ...insteadOf])
+    const meant = pendingEditProposals.value.filter(isMeant)
     const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) =>
       textKeyOf(later) === textKeyOf(earlier) && !!laidOver(later, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
@@ -253,13 +255,14 @@ export function createProposals(store: AppStore) {
         count++
         const former = all.value
         const added = former.filter((one) => replaces(chosen, one) && one.editType !== 'replace')
-        const isOneAnswer = added.slice(0, -1).every((one) => replaces(added.at(-1)!, one))
-        // Only the last choice can be gone back on. What has taken in several additions stands in the place of none.
-        const isOver = (one: ChapterEditProposal) =>
-          added.includes(one) ? !isOneAnswer : one.isFormer && !proposal.isFormer && !answered.includes(one.replyId)
+        // What has taken in several additions stands in the place of none.
+        const isOneAnswer = added.every(({ replyId }) => redoes(added.at(-1)!, replyId))
         all.value = former.flatMap((one) => {
-          if (isOver(one)) return []
-          return replaces(chosen, one) || replaces(one, chosen) ? besideChosen(one, chosen) : one
+          if (added.includes(one) && !isOneAnswer) return []
+          if (replaces(chosen, one) || replaces(one, chosen)) return besideChosen(one, chosen)
+          // Only the last choice can be gone back on.
+          const isOver = one.isFormer && !proposal.isFormer && !meant.some((other) => redoes(other, one.replyId))
+          return isOver ? [] : one
         })
         keptProposals.forget(...former.map(({ proposalId }) => proposalId))
         keepAll()
