@@ -106,9 +106,9 @@ function byParagraph(edit: Edit, before: string[]): Edit[] {
   return [...edits, { start: end, end, blocks: blocks.slice(next) }]
 }
 
+const isPaired = ({ start, end, blocks }: Edit) => blocks.length === end - start
 /** Where paragraph stands against paragraph, one that is contested holds up none of its neighbours. */
-const sideBySide = (edit: Edit, before: string[]) =>
-  edit.blocks.length === edit.end - edit.start ? byParagraph(edit, before) : [edit]
+const sideBySide = (edit: Edit, before: string[]) => (isPaired(edit) ? byParagraph(edit, before) : [edit])
 
 function byPhrase(edits: Edit[], before: string[]): Edit[] {
   const joined: Edit[] = []
@@ -208,12 +208,16 @@ export function otherVersion({ base, own }: Change<string>, chosen: string): { b
   const standing = blocksOf(beside)
   const edits = (editsBetween(standing, blocksOf(own)) ?? []).flatMap((edit) => sideBySide(edit, standing))
   const isNew = (block: string) => !before.includes(block)
-  const isMixed = ({ start, end, blocks }: Edit) => start < end && blocks.some((block) => !isNew(block))
+  const others = edits.filter((edit) => !isPaired(edit))
   // Where it can't be told which paragraphs stand for which, the chosen ones stay.
-  const isUnclear = edits.some((edit) => isMixed(edit) && edit.blocks.length !== edit.end - edit.start)
-  const isWanted = (edit: Edit) =>
-    !isMixed(edit) &&
-    (isUnclear ? edit.blocks.length === edit.end - edit.start : edit.blocks.length > 0 || edits.some(grows))
-  const wanted = edits.filter(isWanted).map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) }))
-  return { beside, instead: withEdits(standing, wanted) }
+  const isClear = others.every(({ start, end, blocks }) => start === end || blocks.every(isNew))
+  const isWanted = isClear && others.some(({ blocks }) => blocks.length > 0)
+  const wanted = edits.filter((edit) => (isPaired(edit) ? edit.blocks.every(isNew) : isWanted))
+  return {
+    beside,
+    instead: withEdits(
+      standing,
+      wanted.map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) })),
+    ),
+  }
 }

@@ -44,13 +44,10 @@ const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${d
 
 const sentencesOf = (body: string): string[] => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
 
+const phrasesOf = (body: string): string[] => getPlainTextFromEditorContent(body).split(/[\p{P}\s]+/u)
 /** Whether a text has all that another one says, also in other sentences. */
-function tells(text: string, other: string): boolean {
-  const [known = [], wanted = []] = [text, other].map((body) =>
-    getPlainTextFromEditorContent(body).split(/[\p{P}\s]+/u),
-  )
-  return wanted.every((words) => known.includes(words))
-}
+const tells = (text: string, other: string, known = phrasesOf(text)): boolean =>
+  phrasesOf(other).every((phrase) => known.includes(phrase))
 
 /** The text as the edit changes it. */
 const laidOver = ({ oldContent: base, newContent: own }: ProposedEdit, text: string) => mergedBody({ base, own }, text)
@@ -103,13 +100,12 @@ function withFormerMarked(edits: readonly ChapterEditProposal[]): ChapterEditPro
 export function createProposals(store: AppStore) {
   const all = shallowRef<ChapterEditProposal[]>([])
   const isAccepting = ref(false)
-  /** Those of a deleted text could never be accepted, and would hold up the others. */
+  /** Those of a deleted text could never be accepted, and would hold up the others. Versions not chosen come last. */
   const pendingEditProposals = computed(() => {
     const isHere = ({ projectId, chapterId, documentId }: ChapterEditProposal) =>
       projectId === store.selectedProjectId &&
       store.chapters.some(({ id }) => id === chapterId) &&
       (!documentId || !!documentOf(documentId))
-    // Other versions of what has been chosen stand behind what is new.
     return withFormerMarked(all.value.filter(isHere).toSorted((a, b) => Number(!!a.isFormer) - Number(!!b.isFormer)))
   })
 
