@@ -213,11 +213,6 @@ export function otherVersion({ base, own }: Change<string>, chosen: string): { b
   const isClear = others.every(({ start, end, blocks }) => start === end || blocks.every(isNew))
   const isWanted = isClear && others.some(({ blocks }) => blocks.length > 0)
   const wanted = edits.filter((edit) => (isPaired(edit) ? edit.blocks.every(isNew) : isWanted))
-  return {
-    beside,
-    instead: withEdits(
-      standing,
-      wanted.map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) })),
-    ),
-  }
+  const instead = wanted.map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) }))
+  return { beside, instead: withEdits(standing, instead) }
 }

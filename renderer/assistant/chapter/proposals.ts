@@ -65,7 +65,6 @@ function isRewritten({ editType, isFormer, ...one }: ChapterEditProposal, later:
 
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
-
 /** Whether an edit answers the same question as a reply, after that. */
 const redoes = ({ replyId, insteadOf }: ChapterEditProposal, id: string) => replyId === id || insteadOf.includes(id)
 
