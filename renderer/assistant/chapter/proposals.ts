@@ -76,7 +76,7 @@ function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): Ch
   const { text: fitting = one.newContent, contested } = laidOver(one, base) ?? {}
   const own = (contested && mergedBody({ base, own: contested.text }, fitting)?.text) ?? fitting
   const { beside, instead } = isFormer ? otherVersion({ base, own }, text) : { beside: text, instead: own }
-  const isContested = one.isContested || (!isFormer && !tells(base + own, text))
+  const isContested = one.isContested || !!contested || (!isFormer && !tells(base + own, text))
   const cards = [
     // Of two that stand for the words of a third one, neither may be clear there.
     { ...one, isFormer, isContested, oldContent: beside, newContent: one.isFormer && instead === text ? own : instead },
