@@ -264,6 +264,16 @@ it('a former version stands in the place of the chosen one, also where its autho
   expect(await text()).toBe(now + body('船来了。'))
   proposals.dismissEditProposal('天亮了。')
 
+  // The words from before stand there again, so he has to look first.
+  const first = body('雨住了。', '船来了。')
+  propose('雨住了。', body('雨停了。'), first)
+  propose('雨小了。', body('雨停了。'), body('雨小了。', '船来了。'), '雨住了。')
+  await acceptAllEditProposals()
+  store.updateChapter('p1-c1', { content: body('雨停了。') })
+  expect(await proposals.acceptEditProposal('雨住了。')).toBe(0)
+  await proposals.acceptEditProposal('雨住了。')
+  expect(await text()).toBe(first)
+
   // What has taken in several continuations stands in the place of none.
   propose('c', now, now + body('船来了。'))
   propose('d', now, now + body('灯亮了。'))

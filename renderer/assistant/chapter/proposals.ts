@@ -166,7 +166,7 @@ export function createProposals(store: AppStore) {
    * that were changed, too, get a card of their own, which shows what they would replace.
    */
   async function followText(proposal: ChapterEditProposal): Promise<ChapterEditProposal | undefined> {
-    const { proposalId, oldContent: base } = proposal
+    const { proposalId, oldContent: base, newContent: own } = proposal
     const text = proposal.documentId
       ? documentOf(proposal.documentId)
       : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
@@ -184,8 +184,8 @@ export function createProposals(store: AppStore) {
     keepAll()
     if (fitting || !proposal.isFormer) return fitting
     // The version that it was to replace may be gone, as after Ctrl+Z.
-    const { instead } = otherVersion({ base, own: proposal.newContent }, oldContent)
-    return tells(instead, oldContent) ? { ...proposal, oldContent, newContent: instead } : undefined
+    const { instead } = otherVersion({ base, own }, oldContent)
+    return tells(base + instead, oldContent + own) ? { ...proposal, oldContent, newContent: instead } : undefined
   }
 
   /** As the editor writes it: the host keeps no versions of these documents. */
