@@ -80,6 +80,7 @@ it.each<[string, string, string, string, string?]>([
   ['a single polished paragraph', '甲旧丙', '子新寅', '子旧寅'],
   ['a polish, and what it alone has added', '甲旧丙末', '甲新丙', '甲旧丙末', '甲新丙末'],
   ['what the chosen one has left alone', '旧乙丙', '甲乙新', '旧乙新', '旧乙新'],
+  ['what it has divided elsewhere', '甲乙旧末', '新始乙丙', '新始乙旧末', '新始乙旧末'],
 ])('another version brings %s', (_what, own, chosen, instead, beside = chosen) => {
   const [text, other, standing] = ['甲乙丙', own, chosen].map((lines) => body(...lines)) as [string, string, string]
   expect(otherVersion({ base: text, own: other }, standing)).toEqual({

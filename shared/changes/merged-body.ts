@@ -203,7 +203,10 @@ export function otherVersion({ base, own }: Change<string>, chosen: string): { b
   const [changes, theirs] = [own, chosen].map((text) => editsBetween(before, blocksOf(text)))
   if (!changes || !theirs) return { beside: chosen, instead: own }
   const grows = ({ start, end, blocks }: Edit) => blocks.length > end - start
-  const isFree = (edit: Edit) => !theirs.some((one) => overlap(edit, one) || (grows(edit) && grows(one)))
+  const isNear = (one: Edit, two: Edit) =>
+    one.start + two.start === one.end + two.end || (one.start <= two.end && two.start <= one.end)
+  const isFree = (edit: Edit) =>
+    !theirs.some((one) => overlap(edit, one) || (grows(edit) && grows(one) && isNear(edit, one)))
   const beside = withEdits(before, [...theirs, ...changes.flatMap((edit) => sideBySide(edit, before)).filter(isFree)])
   const standing = blocksOf(beside)
   const edits = (editsBetween(standing, blocksOf(own)) ?? []).flatMap((edit) => sideBySide(edit, standing))

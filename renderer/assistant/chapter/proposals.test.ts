@@ -218,7 +218,8 @@ it('whoever has accepted one version may still take another one, which then stan
   await proposals.acceptEditProposal('雨停了。,灯亮了。,有人。')
   expect(await text()).toBe(body('雨停了。', '灯亮了。', '有人。', '她走了。'))
   store.updateChapter('p1-c1', { content: body('雨停了。', '她走了。') })
-  await createProposals(store).acceptEditProposal('雨停了。,没有灯。')
+  // What it was to replace has gone, and he has written on. So he looks first.
+  for (const _time of [1, 2]) await createProposals(store).acceptEditProposal('雨停了。,没有灯。')
   expect(await text()).toBe(body('雨停了。', '没有灯。', '她走了。'))
 
   // The later answer does only half of what was asked.
@@ -264,13 +265,12 @@ it('a former version stands in the place of the chosen one, also where its autho
   expect(await text()).toBe(now + body('船来了。'))
   proposals.dismissEditProposal('天亮了。')
 
-  // The words from before stand there again, so he has to look first.
+  // Also what both versions have in common.
   const first = body('雨住了。', '船来了。')
   propose('雨住了。', body('雨停了。'), first)
   propose('雨小了。', body('雨停了。'), body('雨小了。', '船来了。'), '雨住了。')
   await acceptAllEditProposals()
   store.updateChapter('p1-c1', { content: body('雨停了。') })
-  expect(await proposals.acceptEditProposal('雨住了。')).toBe(0)
   await proposals.acceptEditProposal('雨住了。')
   expect(await text()).toBe(first)
 

@@ -6,9 +6,10 @@ import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { keepCopy } from '@renderer/storyboard/segment-images'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody, otherVersion } from '@shared/changes/merged-body'
+import type { Change } from '@shared/changes/types'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { asText, finiteNumber, idTextList, textFields, uniqueId } from '@shared/values'
+import { asRecord, asText, finiteNumber, idTextList, textFields, uniqueId } from '@shared/values'
 import { diffArrays } from 'diff'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
@@ -25,6 +26,8 @@ export interface ChapterEditProposal extends ProposedEdit {
   insteadOf: string[]
   /** Another version has come in its place. Only that one is accepted with all others. */
   isFormer?: boolean
+  /** As it was before another version was chosen. */
+  first?: Change<string>
 }
 
 /** They were paid for, and stand nowhere else. */
@@ -37,6 +40,7 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   isContested: stored.isContested === true,
   insteadOf: idTextList(stored.insteadOf),
   isFormer: stored.isFormer === true,
+  first: stored.first ? textFields(asRecord(stored.first), 'base', 'own') : undefined,
 }))
 
 /** Names the text that an edit changes. */
@@ -77,9 +81,17 @@ function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): Ch
   const own = (contested && mergedBody({ base, own: contested.text }, fitting)?.text) ?? fitting
   const { beside, instead } = isFormer ? otherVersion({ base, own }, text) : { beside: text, instead: own }
   const isContested = one.isContested || !!contested || (!isFormer && !tells(base + own, text))
+  const { first = { base, own } } = one
   const cards = [
     // Of two that stand for the words of a third one, neither may be clear there.
-    { ...one, isFormer, isContested, oldContent: beside, newContent: one.isFormer && instead === text ? own : instead },
+    {
+      ...one,
+      first,
+      isFormer,
+      isContested,
+      oldContent: beside,
+      newContent: one.isFormer && instead === text ? own : instead,
+    },
     { ...one, isFormer, proposalId: uniqueId('edit'), oldContent: text, newContent: beside },
   ].map((card) => ({ ...card, editCount: laidOver(card, card.oldContent)?.editCount ?? 1 }))
   return cards.filter(({ editCount, newContent }) => editCount > 0 && !(isFormer && tells(text, newContent)))
@@ -166,7 +178,7 @@ export function createProposals(store: AppStore) {
    * that were changed, too, get a card of their own, which shows what they would replace.
    */
   async function followText(proposal: ChapterEditProposal): Promise<ChapterEditProposal | undefined> {
-    const { proposalId, oldContent: base, newContent: own } = proposal
+    const { proposalId, oldContent: base, first } = proposal
     const text = proposal.documentId
       ? documentOf(proposal.documentId)
       : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
@@ -182,10 +194,9 @@ export function createProposals(store: AppStore) {
     if (next.length === 0) dismissEditProposal(proposalId)
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
     keepAll()
-    if (fitting || !proposal.isFormer) return fitting
-    // The version that it was to replace may be gone, as after Ctrl+Z.
-    const { instead } = otherVersion({ base, own }, oldContent)
-    return tells(base + instead, oldContent + own) ? { ...proposal, oldContent, newContent: instead } : undefined
+    if (fitting || !first || !tells(first.base, oldContent)) return fitting
+    // The version that it was to replace is gone, as after Ctrl+Z.
+    return { ...proposal, oldContent, newContent: mergedBody(first, oldContent)?.text ?? first.own }
   }
 
   /** As the editor writes it: the host keeps no versions of these documents. */
