@@ -235,7 +235,7 @@ export function createProposals(store: AppStore) {
     const fitting = await followText(proposal)
     if (!fitting) return all.value.some(({ proposalId }) => proposalId === proposal.proposalId) ? undefined : proposal
     await (documentId ? commitToDocument : commitToChapter)(fitting)
-    return fitting.isFormer ? fitting : proposal
+    return fitting
   }
 
   /** In their order, but of two that replace the same words the newer one first. Answers how many got into their texts. */
@@ -265,7 +265,9 @@ export function createProposals(store: AppStore) {
         const isOneAnswer = added.every(({ replyId }) => redoes(added.at(-1)!, replyId))
         all.value = former.flatMap((one) => {
           if (added.includes(one) && !isOneAnswer) return []
-          if (replaces(chosen, one) || replaces(one, chosen)) return besideChosen(one, chosen)
+          // A later one may hold all of it, also what has not got in.
+          const isLater = replaces(one, chosen) && !one.isFormer && !proposal.isFormer
+          if (replaces(one, chosen) || replaces(chosen, one)) return besideChosen(one, isLater ? proposal : chosen)
           // Only the last choice can be gone back on.
           const isOver = one.isFormer && !proposal.isFormer && !meant.some((other) => redoes(other, one.replyId))
           return isOver ? [] : one
