@@ -36,12 +36,14 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
 }
 
 /**
- * By the keys of records, what is told of those under a name of his threads. What such a thread is about he says, and may change;
- * the chapters are told by its clues. Of one that he has deleted, `title` is blank.
+ * By the keys of records, what is told of those under a name of his threads. What such a thread is about he says, may change, and
+ * reveals to no chapter before it is planted; the chapters are told by its clues. Of one that he has deleted, `title` is blank.
  */
 export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
-  const isOpen = openBefore(db, projectId, beforeChapter, true)
-  const known = threadsOfAuthor(db, projectId).map((one) => (isOpen(one) ? one : { ...one, description: '' }))
+  const isPlanted = openBefore(db, projectId, beforeChapter, true)
+  const known = threadsOfAuthor(db, projectId).map((one) =>
+    isPlanted({ ...one, status: 'open' }) ? one : { ...one, description: '' },
+  )
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {}).map(({ name, aliases = [] }) => {
     const enteredAgain = known.find(({ title }) => title === name)
     return { title: '', description: '', ...enteredAgain, names: [name, ...aliases] }
