@@ -58,28 +58,29 @@ test('what the author has changed or deleted since a reading recorded his thread
   const renamed = { ...sword, title: '佩剑', formerNames: ['断剑'], description: '大师兄折断的。' }
   const deleted = { plotThreads: { 雪夜的马蹄: { name: '雪夜的马蹄', deletedAt: '2026-03-01' } } }
   await save(aPayload({ chapters, plotThreads: [renamed, night], assetExtractionState: { deleted } }), 'seeding')
-  function expectPresentWords(...clues: string[]): void {
+  function expectPresentWords(plan: string, ...clues: string[]): void {
     const state = buildStoryStateContext(db, 'p1', [], 3)
     const told = withoutClosed(db, 'p1', state, 3)
-    expect(recordsTelling(told, { telling: () => 1, plan: '', cards: [] }, 1000).records).toEqual([
-      `未收的伏笔：佩剑（《雪夜》埋下）线索[${['《雪夜》：断成两截', ...clues].join('；')}]`,
-    ])
+    expect(
+      recordsTelling(told, { telling: (text) => Number(text.includes(plan)), plan, cards: [] }, 1000).records,
+    ).toEqual([`未收的伏笔：佩剑（《雪夜》埋下）线索[${['《雪夜》：断成两截', ...clues].join('；')}]`])
     const shown = formatStoryStateForPrompt(state, true) + recordedChanges(db, 'p1', 1)
     expect(shown).toContain('佩剑[advanced]: 大师兄折断的。')
     expect(shown).not.toMatch(/断剑|师父折断|是大师兄/)
   }
-  expectPresentWords()
+  // An older plan speaks of it in his former words.
+  expectPresentWords('师父折断')
   // Also one that began before he renamed it.
   const named = ['佩剑[advanced]', '大师兄折断的。', '断剑']
   read(2, { planted: [{ id: '佩剑' }], advanced: named.map((id, at) => ({ id, clue: `线索${at}` })) })
-  expectPresentWords('《问剑》：线索0', '《问剑》：线索1', '《问剑》：线索2')
+  expectPresentWords('佩剑', '《问剑》：线索0', '《问剑》：线索1', '《问剑》：线索2')
   read(2, {})
 
   // Asked to copy what stands recorded, a model fills in the form's other places.
   const { foreshadowing_delta: recorded } = JSON.parse(recordedChanges(db, 'p1', 1))
   const filled = recorded.planted.map((one: object) => ({ ...one, type: '物证', method: '供桌' }))
   read(1, { ...recorded, planted: filled })
-  expectPresentWords()
+  expectPresentWords('佩剑')
 })
 
 test('a thread keeps its secret until its chapter, has its clues back when it is entered again, and takes no other with it', async () => {

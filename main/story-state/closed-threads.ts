@@ -40,10 +40,8 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
  * reveals to no chapter before it is planted; the chapters are told by its clues. Of one that he has deleted, `title` is blank.
  */
 export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
-  const isPlanted = openBefore(db, projectId, beforeChapter, true)
-  const known = threadsOfAuthor(db, projectId).map((one) =>
-    isPlanted({ ...one, status: 'open' }) ? one : { ...one, description: '' },
-  )
+  const isOpen = openBefore(db, projectId, beforeChapter, true)
+  const known = threadsOfAuthor(db, projectId).map((one) => (isOpen(one) ? one : { ...one, description: '' }))
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {}).map(({ name, aliases = [] }) => {
     const enteredAgain = known.find(({ title }) => title === name)
     return { title: '', description: '', ...enteredAgain, names: [name, ...aliases] }
@@ -96,7 +94,7 @@ export function withoutClosed(
   beforeChapter?: number,
 ): StoryStateContext {
   const threads = state.activeForeshadowing
-  const texts = threads.map(({ title, description }) => lines(title, description))
+  const texts = threads.map(({ title, recorded }) => lines(title, recorded))
   const isOpen = openBefore(db, projectId, beforeChapter)
   const known = threadsOfAuthor(db, projectId)
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {})
