@@ -46,11 +46,12 @@ export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapt
     const enteredAgain = known.find(({ title }) => title === name)
     return { title: '', description: '', ...enteredAgain, names: [name, ...aliases] }
   })
-  const words = [...known, ...deleted].flatMap(({ names, title, description }) =>
-    names.map((key) => [key, { title, description: description || title || key }] as const),
-  )
+  const words = [...known, ...deleted].flatMap(({ names, title, description, record }) => {
+    const knownBy = lines(...names, cellText(record?.description))
+    return names.map((key) => [key, { title, description: description || title || key, knownBy }] as const)
+  })
   // The first that bears a name has its record.
-  return new Map<unknown, Pick<ForeshadowingState, 'title' | 'description'>>(words.reverse())
+  return new Map<unknown, Pick<ForeshadowingState, 'title' | 'description' | 'knownBy'>>(words.reverse())
 }
 
 function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown = false) {
@@ -94,7 +95,7 @@ export function withoutClosed(
   beforeChapter?: number,
 ): StoryStateContext {
   const threads = state.activeForeshadowing
-  const texts = threads.map(({ title, recorded }) => lines(title, recorded))
+  const texts = threads.map(({ knownBy, description }) => knownBy || description)
   const isOpen = openBefore(db, projectId, beforeChapter)
   const known = threadsOfAuthor(db, projectId)
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {})

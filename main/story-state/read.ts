@@ -53,7 +53,6 @@ const toThread = (row: Row): ForeshadowingState => ({
   foreshadowingId: cellText(row.foreshadowing_id),
   type: cellText(row.type),
   description: cellText(row.description),
-  recorded: cellText(row.description),
   status: cellText(row.status),
   plantedChapter: Number(row.planted_chapter),
   plantedMethod: cellText(row.planted_method),

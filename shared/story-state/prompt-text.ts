@@ -260,7 +260,7 @@ export function recordsTelling(
     const steps = listed('线索', clues, '；', CLUES) + rewrittenNote(thread, nameOf)
     return {
       thread,
-      told: telling([thread.recorded, thread.title, thread.description, ...clues].join('\n')),
+      told: telling([thread.knownBy, thread.description, ...clues].join('\n')),
       text: `未收的伏笔：${thread.title || thread.description}（${nameOf(thread.plantedChapter)}埋下）${steps}`,
     }
   })

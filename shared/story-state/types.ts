@@ -27,8 +27,8 @@ export interface ForeshadowingState {
   title?: string
   type: string
   description: string
-  /** What its record says: by this, too, a request knows that it speaks of the thread. Of the author's own it is told nobody. */
-  recorded?: string
+  /** Of the author's own, its names and what its record says: so plans may speak of it. It is told nobody. */
+  knownBy?: string
   status: string
   plantedChapter: number
   plantedMethod: string
