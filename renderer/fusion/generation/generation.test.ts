@@ -196,6 +196,21 @@ test('a script comes back with the outline and the blocks that it was written fr
   expect(scriptAfter('redo')).toMatchObject({ screenplay: '第1集正文', status: 'candidate' })
 })
 
+test('whoever takes new outlines back while their scripts are written keeps the old scripts', async () => {
+  const board = await openBoard(({ task, context }) => {
+    if (task === 'short-drama-fusion-script' && context.episodeNumber === 2) board.studio.undo()
+    return {}
+  })
+  const { studio, outlines, scripts, slot, put, asked } = board
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft(), scriptDraft: aScript({ screenplay: '旧' }) })
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 3, isRewrite: true })
+  await scripts.generateSelectedEpisodeRange(1, 3)
+  const texts = () => [1, 2, 3].map((number) => slot(number)?.scriptDraft?.screenplay)
+  expect([asked.length, texts()]).toEqual([3, ['旧', '旧', '旧']])
+  studio.redo()
+  expect(texts()).toEqual(['第1集正文', '第2集正文', '旧'])
+})
+
 test('an outline whose material changed while it was written is out of date', async () => {
   const { studio, outlines, slot } = await openBoard(() => {
     studio.updateState((board) => addSingleSource(board, 2, aBlock('new')))

@@ -29,14 +29,11 @@ const WORDS = {
 }
 
 /** No step back takes a script out of its chapter again. What it has replaced there comes back as one to be written in. */
-const afterWriting =
-  (chapterId: string, screenplay: string, replaced: FusionScriptDraft | null) =>
-  (slot: FusionEpisodeSlot): FusionEpisodeSlot => {
-    const { scriptDraft: held } = slot
-    if (held?.screenplay === screenplay) return { ...slot, chapterId, scriptDraft: { ...held, status: 'confirmed' } }
-    if (!replaced || (held && held.status !== 'confirmed')) return slot
-    return { ...slot, scriptDraft: { ...replaced, status: 'candidate' } }
-  }
+function afterWriting(held: FusionScriptDraft | null, written: FusionScriptDraft | null, replaced: typeof written) {
+  if (held && held.screenplay === written?.screenplay) return { ...held, status: 'confirmed' as const }
+  const wasThere = replaced && (!held || held.status === 'confirmed')
+  return wasThere ? { ...replaced, status: 'candidate' as const } : held
+}
 
 function withConfirmedScript(board: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
   const script = findEpisode(board, episodeNumber)?.scriptDraft
@@ -83,9 +80,9 @@ export async function applyScriptToFormal(
   const fingerprint = episodeOf(board)?.scriptDraft?.inputFingerprint
   if (isElsewhere()) return
   if (fingerprint && !isInputFingerprintCurrent(fingerprint, board, episodeNumber, evidence)) {
-    change((held) =>
-      changeEpisode(held, episodeNumber, (slot) => ({ ...slot, scriptDraft: staleScript(slot.scriptDraft) })),
-    )
+    const asStale = (slot: FusionEpisodeSlot) => ({ ...slot, scriptDraft: staleScript(slot.scriptDraft) })
+    // A step back or forth may bring what it was written from.
+    change((held) => (held === board ? changeEpisode(held, episodeNumber, asStale) : held))
     messages.warning('本集正文候选与当前剧情卡/分配计划不一致，请重新生成。')
     return
   }
@@ -116,8 +113,10 @@ export async function applyScriptToFormal(
   const replacement = { html, titleAsked, words: WORDS }
   const failure = await replaceBody(store, { projectId, chapterId }, replacement).then(() => undefined, errorMessage)
   if (failure !== undefined) return void messages.error(failure)
-  const note = afterWriting(chapterId, slot.scriptDraft!.screenplay, replaced)
-  change((present) => changeEpisode(present, episodeNumber, note))
+  const noted = (held: FusionEpisodeSlot) => afterWriting(held.scriptDraft, slot.scriptDraft, replaced)
+  change((present) =>
+    changeEpisode(present, episodeNumber, (held) => ({ ...held, chapterId, scriptDraft: noted(held) })),
+  )
   studio.updateState((present) => withConfirmedScript(present, episodeNumber), { projectId, order: WRITING })
   const number = unitNumberOf(titleAsked) ?? episodeNumber
   messages.success(
