@@ -117,7 +117,7 @@ test('what was asked of an outline yields to what its author has made of it', ()
     buildCompactFusionScriptContext({ current, episodeNumber: 2, evidence: episodeEvidenceOf(current, []) })
   expect([told(planned), told(edited)]).toMatchObject([
     { episodeOutline: { instruction: '她留下' } },
-    { episodeOutline: { instruction: '（作者后来改过大纲，不一致处以大纲为准）她留下' } },
+    { episodeOutline: { instruction: '（作者后来改过这份大纲，不一致处以它为准）她留下' } },
   ])
 })
 

@@ -36,7 +36,7 @@ export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
 
 /** Nobody shows the wish to the author of the outline, who may have thought better of it. */
 const wishOf = ({ instruction, isEdited }: FusionEpisodeDraft) =>
-  isEdited && instruction.trim() ? `（作者后来改过大纲，不一致处以大纲为准）${instruction}` : instruction
+  isEdited && instruction.trim() ? `（作者后来改过这份大纲，不一致处以它为准）${instruction}` : instruction
 
 /** With room for what an author writes himself, who goes into more detail than a model is asked for. */
 export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {
