@@ -39,6 +39,13 @@ export function withFormalOutline(slot: FusionEpisodeSlot, book: Book): FusionEp
   return { ...slot, draft: { ...draft, title, wordTarget, conflict, summary, ...retold } }
 }
 
+/** As the project numbers these episodes, or will once it has them. */
+export function numbersThere(store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) {
+  const places = placesInBook(store, store.selectedProjectId, board, board.projectKind === 'novel')
+  const asked = places.filter(({ slot }) => slot && episodes.includes(slot))
+  return asked.map(({ slot, chapter }) => numberOf(chapter) ?? slot!.episodeNumber).sort((a, b) => a - b)
+}
+
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */
 export function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
   const book = store.getProjectWorkspace(projectId)
