@@ -148,7 +148,10 @@ export async function withFormalTexts(
       if (slot.scriptDraft?.continuityLedger === continuityLedger) continuityLedger = ''
       continue
     }
-    let present = withNamedItem(await withFormalText(store, slot, projectId), workspace)
+    // What was once replaced there may be written in again, but nothing goes on from it.
+    const isFormer = !isAsked && slot.scriptDraft?.status === 'candidate' && !slot.scriptDraft.generatedAt
+    const read = isFormer ? { ...slot, scriptDraft: null } : slot
+    let present = withNamedItem(await withFormalText(store, read, projectId), workspace)
     const { scriptDraft } = present
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
     if (scriptDraft?.status === 'confirmed' && !isOfText(mark, scriptDraft.screenplay, renamed)) {

@@ -72,10 +72,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
   watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
-  const namesOf = (
-    episodes: readonly FusionEpisodeSlot[],
-    numbers = episodes.map(({ episodeNumber }) => episodeNumber),
-  ) => nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
+  const namesOf = (episodes: readonly FusionEpisodeSlot[], numbers = episodes.map((slot) => slot.episodeNumber)) =>
+    nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
 
   /** What is there already is paid for again only after its author has read which. The project may number it otherwise. */
   function rewriteQuestion(episodes: readonly FusionEpisodeSlot[], what: string): Question | undefined {

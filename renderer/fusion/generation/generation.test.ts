@@ -616,7 +616,11 @@ test('only what is missing is ordered; a rewrite can be taken back', async () =>
 })
 
 test('a step back leaves scripts in their chapters, and brings back what they have replaced there', async () => {
-  const { store, studio, scripts, write, put, slot } = await openBoard()
+  const told: string[] = []
+  const { store, studio, scripts, write, put, slot } = await openBoard(({ context }) => {
+    told.push(JSON.stringify(context.neighborEpisodes))
+    return {}
+  })
   for (const number of [1, 2]) {
     put(number, {
       draft: aDraft({ title: `第${number}集：甲` }),
@@ -638,6 +642,9 @@ test('a step back leaves scripts in their chapters, and brings back what they ha
   }
   expect([after('undo'), after('undo'), after('redo'), after('undo')]).toEqual([present, former, present, former])
   while (studio.canUndo) expect(after('undo')).toEqual(former)
+  put(3, { draft: aDraft() })
+  await scripts.generateEpisodeScript(3)
+  expect(told.at(-1)).toContain('第2集正文')
   await write(2)
   expect([slot(2)?.scriptDraft?.status, store.chapters.find(({ id }) => id === chapterId)?.content]).toEqual([
     'confirmed',
