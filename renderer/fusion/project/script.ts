@@ -28,7 +28,7 @@ const WORDS = {
   lost: '正式正文写回校验失败，剧本候选仍已保留。',
 }
 
-/** No step back takes a script out of its chapter again. What it has replaced there comes back as one to be written in. */
+/** On every step, the confirmed script is the last one written in. What that has replaced may be written in again. */
 function afterWriting(held: FusionScriptDraft | null, written: FusionScriptDraft | null, replaced: typeof written) {
   if (held && held.screenplay === written?.screenplay) return { ...held, status: 'confirmed' as const }
   const wasThere = replaced && (!held || held.status === 'confirmed')
