@@ -71,7 +71,7 @@ async function writeScript(
   // A board keeps its own where only that fits, also if its author has gone back there meanwhile.
   const takes = (held: FusionWorkspaceState) => {
     const own = findEpisode(held, episodeNumber)?.scriptDraft
-    const isDue = !own || isRewrite || (own.status === 'stale' && held === run.board())
+    const isDue = !own || isRewrite || (own.status !== 'candidate' && held === run.board())
     return isDue || currentInputFingerprint(held, episodeNumber, inputs.evidence) === inputs.fingerprint
   }
   run.keep((held) => (takes(held) ? storeScript(held, episodeNumber, result) : held), { asStep: isRewrite })
