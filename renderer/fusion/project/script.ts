@@ -6,7 +6,7 @@ import { carryHeading, isHeading } from '@shared/chapters/heading'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
 import { buildFusionContinuitySnapshot, withLedger } from '@shared/fusion/continuity'
 import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
-import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { errorMessage } from '@shared/values'
@@ -29,8 +29,8 @@ const WORDS = {
 }
 
 /** On every step, the confirmed script is the last one written in. What that has replaced may be written in again. */
-function afterWriting(held: FusionScriptDraft | null, written: FusionScriptDraft | null, replaced: typeof written) {
-  if (held && held.screenplay === written?.screenplay) return { ...held, status: 'confirmed' as const }
+function afterWriting({ scriptDraft: held }: FusionEpisodeSlot, by: FusionEpisodeSlot, replaced: typeof held) {
+  if (held && held.screenplay === by.scriptDraft?.screenplay) return { ...held, status: 'confirmed' as const }
   const wasThere = replaced && (!held || held.status === 'confirmed')
   return wasThere ? { ...replaced, status: 'candidate' as const } : held
 }
@@ -113,10 +113,8 @@ export async function applyScriptToFormal(
   const replacement = { html, titleAsked, words: WORDS }
   const failure = await replaceBody(store, { projectId, chapterId }, replacement).then(() => undefined, errorMessage)
   if (failure !== undefined) return void messages.error(failure)
-  const noted = (held: FusionEpisodeSlot) => afterWriting(held.scriptDraft, slot.scriptDraft, replaced)
-  change((present) =>
-    changeEpisode(present, episodeNumber, (held) => ({ ...held, chapterId, scriptDraft: noted(held) })),
-  )
+  const note = (held: FusionEpisodeSlot) => ({ ...held, chapterId, scriptDraft: afterWriting(held, slot, replaced) })
+  change((present) => changeEpisode(present, episodeNumber, note))
   studio.updateState((present) => withConfirmedScript(present, episodeNumber), { projectId, order: WRITING })
   const number = unitNumberOf(titleAsked) ?? episodeNumber
   messages.success(
