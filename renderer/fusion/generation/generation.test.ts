@@ -213,6 +213,10 @@ test('whoever takes new outlines back while their scripts are written keeps the 
   expect([asked.length, texts()]).toEqual([3, ['旧', '旧', '旧']])
   studio.redo()
   expect(texts()).toEqual(['第1集正文', '第2集正文', '旧'])
+  await scripts.generateEpisodeScript(2, '快一点')
+  expect(texts()).toEqual(['旧', '旧', '旧'])
+  studio.redo()
+  expect(texts()).toEqual(['第1集正文', '第2集正文', '旧'])
 })
 
 test('an outline whose material changed while it was written is out of date', async () => {

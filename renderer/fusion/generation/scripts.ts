@@ -71,10 +71,11 @@ async function writeScript(
   // A board keeps its own where only that fits, also if its author has gone back there meanwhile.
   const takes = (held: FusionWorkspaceState) => {
     const own = findEpisode(held, episodeNumber)?.scriptDraft
-    const isDue = !own || isRewrite || (own.status !== 'candidate' && held === run.board())
+    const isDue = !own || (own.status !== 'candidate' && held === run.board())
     return isDue || currentInputFingerprint(held, episodeNumber, inputs.evidence) === inputs.fingerprint
   }
-  run.keep((held) => (takes(held) ? storeScript(held, episodeNumber, result) : held), { asStep: isRewrite })
+  const asStep = isRewrite && takes(run.board())
+  run.keep((held) => (takes(held) ? storeScript(held, episodeNumber, result) : held), { asStep })
 }
 
 export function createScriptGeneration(
