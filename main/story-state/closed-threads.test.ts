@@ -89,6 +89,7 @@ test('a thread keeps its secret until its chapter, has its clues back when it is
   const plotThreads = [
     { ...thread, id: 'a', title: '断剑', description: '剑里封着师娘的魂。', openedInChapterId: '归山' },
     { ...thread, id: 'b', title: '钟舌', description: '钟里有账本。' },
+    { ...thread, id: 'c', title: '灯塔', description: '有人点灯。', status: 'resolved' as const },
   ]
   const deleted = {
     plotThreads: {
@@ -98,12 +99,20 @@ test('a thread keeps its secret until its chapter, has its clues back when it is
   }
   const { store } = await openSeededWorkspace(aPayload({ chapters, plotThreads, assetExtractionState: { deleted } }))
   const db = await store.ensureWorkspaceDb()
-  const planted = [{ id: '断剑' }, { id: '玉佩' }, { id: 'F1', description: '玉佩缺了一角' }, { id: '铜钟' }]
+  const planted = [
+    { id: '断剑' },
+    { id: '玉佩' },
+    { id: 'F1', description: '玉佩缺了一角' },
+    { id: '铜钟' },
+    { id: '灯塔' },
+  ]
   applyStateDelta(db, 'p1', 1, readStateDelta({ foreshadowing_delta: { planted } }))
   const toldBefore = (chapter: number) =>
     withoutClosed(db, 'p1', buildStoryStateContext(db, 'p1', [], chapter), chapter).activeForeshadowing.map(
       ({ description }) => description,
     )
+  // Whoever reads the next chapter knows what it is about, though its author has closed it.
+  expect(formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', [], 2), true)).toContain('灯塔[active]: 有人点灯。')
   expect(toldBefore(2)).toEqual(['断剑', '玉佩缺了一角', '钟里有账本。'])
   expect(toldBefore(3)).toEqual(['剑里封着师娘的魂。', '玉佩缺了一角', '钟里有账本。'])
 })

@@ -41,7 +41,8 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
  */
 export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
   const isOpen = openBefore(db, projectId, beforeChapter, true)
-  const known = threadsOfAuthor(db, projectId).map((one) => (isOpen(one) ? one : { ...one, description: '' }))
+  const isPlanted = (thread: PlotThread) => isOpen({ ...thread, status: 'open' })
+  const known = threadsOfAuthor(db, projectId).map((one) => (isPlanted(one) ? one : { ...one, description: '' }))
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {}).map(({ name, aliases = [] }) => {
     const enteredAgain = known.find(({ title }) => title === name)
     return { title: '', description: '', ...enteredAgain, names: [name, ...aliases] }
