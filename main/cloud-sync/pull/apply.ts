@@ -16,6 +16,7 @@ import { applyListOrderOfCloud, numberPlaces, placeReturnedRecords, readListOrde
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { deleteTiesOf, deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
 import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
+import { holdsTeamText } from '../state/binding'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
@@ -148,7 +149,7 @@ export function applyWorkspaceEntityPatches(
     // A whole novel has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
     const isTiedBook = unitsBefore.size === 0 && !isDrama(db, projectId) && statement(db, ANY_TIE).get(projectId)
     const planned =
-      bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
+      bringsEpisodes && holdsTeamText(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
     // A new episode must not find the plot of one that has gone. In a new copy, all have still to find theirs.
     const deletedItems = unitsBefore.size > 0 ? deleteItems() : []
     const linked =
@@ -157,7 +158,7 @@ export function applyWorkspaceEntityPatches(
         : []
 
     const records = written.filter(({ op }) => op === 'upsert')
-    const carryToItems = planned ? carryEpisodesToItems : carryPlotsToItems
+    const carryToItems = planned && isDrama(db, projectId) ? carryEpisodesToItems : carryPlotsToItems
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }

@@ -13,11 +13,13 @@ import { entityKey } from '@shared/cloud-sync/entity-types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { followNumber } from '@shared/outline/moved-numbers'
+import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody, hasOwnName } from '@shared/text/episode-titles'
+import { withNumber } from '@shared/text/unit-titles'
 import { conflictUnder, extractOutlineConflict } from '@shared/transfer/outline-units'
-import { isSameValue, parseJson, trimmedText } from '@shared/values'
+import { groupBy, isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { toDeletedEntity } from '../entities/model'
 import { readAgreedPayload } from '../state/agreed'
@@ -129,21 +131,21 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-const TIED = `SELECT chapter.summary, chapter.word_count, item.summary AS plot FROM chapters AS chapter
+const TIED = `SELECT chapter.volume_id, chapter.summary, chapter.word_count, item.summary AS plot FROM chapters AS chapter
   JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
-  WHERE chapter.project_id = ? AND chapter.volume_id = ?`
+  WHERE chapter.project_id = ?`
 
 /** Earlier studios gave the blank chapters of a volume sentences of their own, which must not take the place of its plots. */
-function areChaptersPlots(db: SqliteDatabase, projectId: string, volumeId: unknown): boolean {
-  const tied = statement(db, TIED).all(projectId, volumeId)
-  const told = tied.filter(({ summary, plot }) => summary === plot)
-  const others = tied.filter((row) => !row.word_count && row.summary !== row.plot && !isPlaceholderSummary(row.summary))
-  return told.length >= others.length
+function readVolumesOfPlots(db: SqliteDatabase, projectId: string) {
+  const weigh = ({ summary, plot, word_count }: Row) =>
+    summary === plot ? 1 : -Number(!word_count && !isPlaceholderSummary(summary))
+  const volumes = groupBy(statement(db, TIED).all(projectId), ({ volume_id }) => volume_id)
+  return new Map([...volumes].map(([id, tied]) => [id, tied.reduce((sum, row) => sum + weigh(row), 0) >= 0]))
 }
 
 /**
  * In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. Those of a
- * new copy are as they were first uploaded, and have one time with the chapters that nobody has changed since.
+ * new copy are as they were first uploaded, and have one time with the chapters that nobody has published since.
  */
 export function carryPlotsToItems(
   db: SqliteDatabase,
@@ -152,8 +154,9 @@ export function carryPlotsToItems(
   former: ReadonlyMap<string, StoredChapter>,
   arriving: ReadonlyMap<string, string>,
 ): string[] {
-  if (!holdsTeamText(db, projectId)) return []
+  if (chapterIds.length === 0 || !holdsTeamText(db, projectId)) return []
   const isPlanHere = readItemIds(db, projectId).length > 0
+  const isOfPlots = readVolumesOfPlots(db, projectId)
   const plots = 'SELECT summary, word_count FROM chapters WHERE project_id = ? AND outline_item_id = ?'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
@@ -162,18 +165,19 @@ export function carryPlotsToItems(
     if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
     if (!chapter || !item || !isPlanned(chapter)) return []
     const [itemId, title] = [cellText(item.id), cellText(item.title)]
-    const [time, itemTime] = [id, itemId].map((each) => arriving.get(each))
-    const isOlder = time && itemTime && time !== itemTime && !plannedRange({ title })
+    const time = arriving.get(itemId)
+    const isOlder = time && time !== arriving.get(id) && isOfPlots.get(chapter.volume_id) && !plannedRange({ title })
     const summary = isOlder ? item.summary : former.get(id)?.summary
     if (chapter.summary === summary || item.summary !== summary) return []
-    if (isOlder && !areChaptersPlots(db, projectId, chapter.volume_id)) return []
     const isOther = (plot: Row) =>
       (isOlder || !plot.word_count) && plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
     if (statement(db, plots).all(projectId, itemId).some(isOther)) return []
     // A chapter that waits for another plot has lost the one that was deleted on a teammate's machine.
-    const isWaiting = isPlaceholderSummary(chapter.summary) && !hasOwnName(cellText(chapter.title))
+    const name = cellText(chapter.title)
+    const isWaiting = isPlaceholderSummary(chapter.summary) && !hasOwnName(name)
     const plot = isWaiting ? { summary: chapter.summary, conflict: '' } : plotOf(chapter, item)
-    return retell(db, projectId, chapter, item, plot)
+    const named = isOlder && { title: withNumber(name, unitNumberOf(title) ?? unitNumberOf(name) ?? 0) }
+    return retell(db, projectId, chapter, item, { ...plot, ...named })
   })
 }
 
