@@ -15,11 +15,12 @@ import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { followNumber } from '@shared/outline/moved-numbers'
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
+import { resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody, hasOwnName } from '@shared/text/episode-titles'
 import { withNumber } from '@shared/text/unit-titles'
 import { conflictUnder, extractOutlineConflict } from '@shared/transfer/outline-units'
-import { groupBy, isSameValue, parseJson, trimmedText } from '@shared/values'
+import { isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { toDeletedEntity } from '../entities/model'
 import { readAgreedPayload } from '../state/agreed'
@@ -131,17 +132,11 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-const TIED = `SELECT chapter.volume_id, chapter.summary, chapter.word_count, item.summary AS plot FROM chapters AS chapter
+/** Elsewhere, earlier studios gave most blank chapters sentences of their own, which must not take the place of the plots. */
+const VOLUMES_OF_PLOTS = `SELECT chapter.volume_id AS id FROM chapters AS chapter
   JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
-  WHERE chapter.project_id = ?`
-
-/** Earlier studios gave the blank chapters of a volume sentences of their own, which must not take the place of its plots. */
-function readVolumesOfPlots(db: SqliteDatabase, projectId: string) {
-  const weigh = ({ summary, plot, word_count }: Row) =>
-    summary === plot ? 1 : -Number(!word_count && !isPlaceholderSummary(summary))
-  const volumes = groupBy(statement(db, TIED).all(projectId), ({ volume_id }) => volume_id)
-  return new Map([...volumes].map(([id, tied]) => [id, tied.reduce((sum, row) => sum + weigh(row), 0) >= 0]))
-}
+  WHERE chapter.project_id = ? GROUP BY chapter.volume_id
+  HAVING total(chapter.summary = item.summary) >= total(word_count = 0 AND chapter.summary NOT IN (item.summary, ?))`
 
 /**
  * In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. Those of a
@@ -156,7 +151,7 @@ export function carryPlotsToItems(
 ): string[] {
   if (chapterIds.length === 0 || !holdsTeamText(db, projectId)) return []
   const isPlanHere = readItemIds(db, projectId).length > 0
-  const isOfPlots = readVolumesOfPlots(db, projectId)
+  const volumesOfPlots = statement(db, VOLUMES_OF_PLOTS).all(projectId, resolveFallbackChapterSummary('novel'))
   const plots = 'SELECT summary, word_count FROM chapters WHERE project_id = ? AND outline_item_id = ?'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
@@ -164,16 +159,15 @@ export function carryPlotsToItems(
     // Its item lies on a teammate's machine. What is noted down here under its number may be another story.
     if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
     if (!chapter || !item || !isPlanned(chapter)) return []
-    const [itemId, title] = [cellText(item.id), cellText(item.title)]
-    const time = arriving.get(itemId)
-    const isOlder = time && time !== arriving.get(id) && isOfPlots.get(chapter.volume_id) && !plannedRange({ title })
+    const [itemId, title, name] = [cellText(item.id), cellText(item.title), cellText(chapter.title)]
+    const [time, isOfPlots] = [arriving.get(itemId), volumesOfPlots.some((volume) => volume.id === chapter.volume_id)]
+    const isOlder = time && time !== arriving.get(id) && isOfPlots && !plannedRange({ title })
     const summary = isOlder ? item.summary : former.get(id)?.summary
     if (chapter.summary === summary || item.summary !== summary) return []
     const isOther = (plot: Row) =>
       (isOlder || !plot.word_count) && plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
     if (statement(db, plots).all(projectId, itemId).some(isOther)) return []
     // A chapter that waits for another plot has lost the one that was deleted on a teammate's machine.
-    const name = cellText(chapter.title)
     const isWaiting = isPlaceholderSummary(chapter.summary) && !hasOwnName(name)
     const plot = isWaiting ? { summary: chapter.summary, conflict: '' } : plotOf(chapter, item)
     const named = isOlder && { title: withNumber(name, unitNumberOf(title) ?? unitNumberOf(name) ?? 0) }
