@@ -61,9 +61,8 @@ interface AppliedRecords {
 const LISTED_TYPES = ['chapter', 'outline_volume', 'plot_thread']
 const PLAN_TYPES = ['chapter', 'outline_item']
 
-const ANY_TIE = `SELECT 1 FROM chapters AS chapter
-  JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
-  WHERE chapter.project_id = ? LIMIT 1`
+const ANY_TIE = `SELECT 1 FROM chapters JOIN outline_items AS item USING (project_id)
+  WHERE project_id = ? AND item.id = outline_item_id LIMIT 1`
 
 function readPlanUnits(db: SqliteDatabase, projectId: string): Set<string> {
   const sql = 'SELECT id FROM chapters WHERE project_id = ? UNION SELECT id FROM outline_items WHERE project_id = ?'

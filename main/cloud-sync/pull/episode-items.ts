@@ -132,16 +132,17 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-/** Elsewhere, earlier studios gave most blank chapters sentences of their own, which must not take the place of the plots. */
-const VOLUMES_OF_PLOTS = `SELECT chapter.volume_id AS id FROM chapters AS chapter
-  JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
-  WHERE chapter.project_id = ? GROUP BY chapter.volume_id
+/** Answers nothing where earlier studios gave most blank chapters of a volume sentences of their own, beside its plots. */
+const HAS_PLOTS = `SELECT 1 FROM chapters AS chapter JOIN outline_items AS item USING (project_id)
+  WHERE project_id = ? AND chapter.volume_id = ? AND item.id = outline_item_id GROUP BY project_id
   HAVING total(chapter.summary = item.summary) >= total(word_count = 0 AND chapter.summary NOT IN (item.summary, ?))`
 
-/**
- * In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. Those of a
- * new copy are as they were first uploaded, and have one time with the chapters that nobody has published since.
- */
+/** Only the first upload says which item a chapter tells. One that has gone to another since has the plot of that. */
+const TIE_BY_PLOTS = `UPDATE chapters SET outline_item_id = coalesce((SELECT item.id FROM outline_items AS item
+  WHERE item.project_id = chapters.project_id AND item.summary = chapters.summary AND item.summary <> ?
+  ORDER BY item.id = outline_item_id DESC LIMIT 1), outline_item_id) WHERE project_id = ? AND outline_item_id <> ''`
+
+/** In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. */
 export function carryPlotsToItems(
   db: SqliteDatabase,
   projectId: string,
@@ -150,27 +151,28 @@ export function carryPlotsToItems(
   arriving: ReadonlyMap<string, string>,
 ): string[] {
   if (chapterIds.length === 0 || !holdsTeamText(db, projectId)) return []
-  const isPlanHere = readItemIds(db, projectId).length > 0
-  const volumesOfPlots = statement(db, VOLUMES_OF_PLOTS).all(projectId, resolveFallbackChapterSummary('novel'))
-  const plots = 'SELECT summary, word_count FROM chapters WHERE project_id = ? AND outline_item_id = ?'
+  const [itemIds, blank] = [readItemIds(db, projectId), resolveFallbackChapterSummary('novel')]
+  if (itemIds.every((id) => arriving.has(id))) statement(db, TIE_BY_PLOTS).run(blank, projectId)
+  const plots = 'SELECT summary FROM chapters WHERE project_id = ? AND outline_item_id = ? AND (word_count = 0 OR ?)'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: cellText(chapter?.outline_item_id) })
     // Its item lies on a teammate's machine. What is noted down here under its number may be another story.
-    if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
+    if (!item && itemIds.length > 0) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
     if (!chapter || !item || !isPlanned(chapter)) return []
     const [itemId, title, name] = [cellText(item.id), cellText(item.title), cellText(chapter.title)]
-    const [time, isOfPlots] = [arriving.get(itemId), volumesOfPlots.some((volume) => volume.id === chapter.volume_id)]
-    const isOlder = time && time !== arriving.get(id) && isOfPlots && !plannedRange({ title })
+    // The items of a new copy have one time with the chapters that nobody has published since the first upload.
+    const isLater = arriving.has(itemId) && arriving.get(itemId) !== arriving.get(id) && !plannedRange({ title })
+    const isOlder = isLater && statement(db, HAS_PLOTS).get(projectId, chapter.volume_id, blank) !== undefined
     const summary = isOlder ? item.summary : former.get(id)?.summary
     if (chapter.summary === summary || item.summary !== summary) return []
-    const isOther = (plot: Row) =>
-      (isOlder || !plot.word_count) && plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
-    if (statement(db, plots).all(projectId, itemId).some(isOther)) return []
+    const isOther = (plot: Row) => plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
+    if (statement(db, plots).all(projectId, itemId, Number(isOlder)).some(isOther)) return []
     // A chapter that waits for another plot has lost the one that was deleted on a teammate's machine.
     const isWaiting = isPlaceholderSummary(chapter.summary) && !hasOwnName(name)
     const plot = isWaiting ? { summary: chapter.summary, conflict: '' } : plotOf(chapter, item)
-    const named = isOlder && { title: withNumber(name, unitNumberOf(title) ?? unitNumberOf(name) ?? 0) }
+    const number = unitNumberOf(title) ?? unitNumberOf(name) ?? 0
+    const named = isOlder && (isWaiting || hasOwnName(name)) && { title: withNumber(name, number) }
     return retell(db, projectId, chapter, item, { ...plot, ...named })
   })
 }
