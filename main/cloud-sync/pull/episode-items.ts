@@ -132,15 +132,15 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-/** Answers nothing where earlier studios gave most blank chapters of a volume sentences of their own, beside its plots. */
-const HAS_PLOTS = `SELECT 1 FROM chapters AS chapter JOIN outline_items AS item USING (project_id)
-  WHERE project_id = ? AND chapter.volume_id = ? AND item.id = outline_item_id GROUP BY project_id
+/** Elsewhere, earlier studios gave most blank chapters sentences of their own, which must not take the place of the plots. */
+const VOLUMES_OF_PLOTS = `SELECT chapter.volume_id AS id FROM chapters AS chapter JOIN outline_items AS item USING (project_id)
+  WHERE project_id = ? AND item.id = outline_item_id GROUP BY chapter.volume_id
   HAVING total(chapter.summary = item.summary) >= total(word_count = 0 AND chapter.summary NOT IN (item.summary, ?))`
 
 /** Only the first upload says which item a chapter tells. One that has gone to another since has the plot of that. */
-const TIE_BY_PLOTS = `UPDATE chapters SET outline_item_id = coalesce((SELECT item.id FROM outline_items AS item
-  WHERE item.project_id = chapters.project_id AND item.summary = chapters.summary AND item.summary <> ?
-  ORDER BY item.id = outline_item_id DESC LIMIT 1), outline_item_id) WHERE project_id = ? AND outline_item_id <> ''`
+const TIE_BY_PLOTS = `UPDATE chapters SET outline_item_id = item.id FROM (SELECT id, summary FROM outline_items
+  WHERE project_id = ? GROUP BY summary) AS item WHERE project_id = ? AND item.summary = chapters.summary
+  AND item.summary NOT IN (?, (SELECT summary FROM outline_items WHERE id = outline_item_id))`
 
 /** In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. */
 export function carryPlotsToItems(
@@ -152,7 +152,8 @@ export function carryPlotsToItems(
 ): string[] {
   if (chapterIds.length === 0 || !holdsTeamText(db, projectId)) return []
   const [itemIds, blank] = [readItemIds(db, projectId), resolveFallbackChapterSummary('novel')]
-  if (itemIds.every((id) => arriving.has(id))) statement(db, TIE_BY_PLOTS).run(blank, projectId)
+  if (itemIds.every((id) => arriving.has(id))) statement(db, TIE_BY_PLOTS).run(projectId, projectId, blank)
+  const volumesOfPlots = statement(db, VOLUMES_OF_PLOTS).all(projectId, blank)
   const plots = 'SELECT summary FROM chapters WHERE project_id = ? AND outline_item_id = ? AND (word_count = 0 OR ?)'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
@@ -163,9 +164,8 @@ export function carryPlotsToItems(
     const [itemId, title, name] = [cellText(item.id), cellText(item.title), cellText(chapter.title)]
     // The items of a new copy have one time with the chapters that nobody has published since the first upload.
     const isLater = arriving.has(itemId) && arriving.get(itemId) !== arriving.get(id) && !plannedRange({ title })
-    const isOlder = isLater && statement(db, HAS_PLOTS).get(projectId, chapter.volume_id, blank) !== undefined
-    const summary = isOlder ? item.summary : former.get(id)?.summary
-    if (chapter.summary === summary || item.summary !== summary) return []
+    const isOlder = isLater && volumesOfPlots.some((volume) => volume.id === chapter.volume_id)
+    if (chapter.summary === item.summary || !(isOlder || item.summary === former.get(id)?.summary)) return []
     const isOther = (plot: Row) => plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
     if (statement(db, plots).all(projectId, itemId, Number(isOlder)).some(isOther)) return []
     // A chapter that waits for another plot has lost the one that was deleted on a teammate's machine.
