@@ -64,7 +64,7 @@ const stepsOf: Record<string, Steps> = {
   filming: { ...STEPS, ...FILMING_STEPS },
   review: REVISER_STEPS,
   team: { ...STEPS, ...TEAM_STEPS },
-  world: { ...WORLD_STEPS },
+  world: WORLD_STEPS,
 }
 const steps = stepsOf[options.kind] ?? STEPS
 let team: ReturnType<typeof startTeam> | undefined

@@ -20,8 +20,10 @@ const FORMS = {
   characterRelationships: ['CharacterRelationship', 'type', 'description'],
   inspirationEntries: ['InspirationEntry', 'title', 'content'],
 } as const
-interface Thing extends Record<'name' | 'words', string> {
+interface Thing {
   kind: keyof typeof FORMS
+  name: string
+  words: string
 }
 
 /** Names what it was shown and copies from it, as ordinary models do. */
@@ -41,26 +43,26 @@ export class Worldbuilder extends Author {
   things: Thing[] = []
   /** What he has said of things, and says no more. */
   readonly former = new Set<string>()
-  readonly replies: string[] = []
-  requests = ''
-  #fault: Fault | undefined
+  /** What the model is told for one draft and its reading, and what it answers next. */
+  request = ''
+  replies: string[] = []
   #characters = 0
 
-  /** The host's real AI work, with a model that knows what he means. */
+  /** The host's own AI work. */
   override async begin(random: Random): Promise<void> {
-    const answer = async ({ system, user }: ModelRequest) => {
-      this.requests += user
-      const old = [...this.former].find((words) => user.includes(words))
-      if (old) this.#fault ??= new Fault('told-former', user.slice(Math.max(0, user.indexOf(old) - 200)).slice(0, 250))
-      return system.startsWith('你是状态变更提取器') ? readChapter(user) : this.replies.shift()!
-    }
-    const model = createScriptedModel(Array(999).fill(answer), [])
+    const model = createScriptedModel(Array(999).fill(this.#answer), [])
     const knowledge = createKnowledge({ ...this.host, model })
     const skills = { ...startTestAi([], []).skills, buildPromptInput }
     startTestAi([], [], { ...this.host, model, knowledge, skills, getTaskHandler })
     await super.begin(random)
     this.store.updateActiveAiProfileModel('writer')
   }
+
+  #answer = async ({ system, user }: ModelRequest): Promise<string> => {
+    this.request += user
+    return system.startsWith('你是状态变更提取器') ? readChapter(user) : this.replies.shift()!
+  }
+
   protected override get people(): string[] {
     return [...super.people, ...this.things.map(({ name }) => name)]
   }
@@ -79,14 +81,14 @@ export class Worldbuilder extends Author {
   }
 
   checkWorld(): void {
-    if (this.#fault) throw this.#fault
     const lost = this.things.find((thing) => !Object.values(this.held(thing) ?? {}).includes(`${thing.words}。`))
     if (lost) throw new Fault('thing-changed', JSON.stringify(lost))
   }
 }
 
 export const WORLD_STEPS: Steps<Worldbuilder> = {
-  ...{ ...CHAPTER_STEPS, ...KEEPING_STEPS },
+  ...CHAPTER_STEPS,
+  ...KEEPING_STEPS,
   enter: {
     weight: 12,
     async run(author, random) {
@@ -124,23 +126,24 @@ export const WORLD_STEPS: Steps<Worldbuilder> = {
     async run(author, random) {
       const { store, projectId } = author
       const chapterId = author.chapters.find(({ id }) => !author.textOf(id).length)?.id ?? store.createChapter()
-      const chapter = author.chapter(chapterId)
-      const lines = author.sentences(random, 8, 12)
-      author.replies.push('{"memo":{"currentTask":"去渡口"}}', `<正文>\n${lines.join('\n\n')}\n</正文>`)
+      const [project, chapter] = [store.currentProject!, author.chapter(chapterId)]
       const about = random.shuffle(author.things.filter(({ kind }) => kind !== 'inspirationEntries'))[0]
-      const form = {
-        ...createDraftForm(store.currentProject!, chapter),
-        userPrompt: about ? `写到${about.name}。` : '',
-      }
-      const config = toDraftConfig(form, store.currentProject!, chapter)
+      const userPrompt = about ? `写到${about.name}。` : ''
+      const config = toDraftConfig({ ...createDraftForm(project, chapter), userPrompt }, project, chapter)
+      const lines = author.sentences(random, 8, 12)
+      author.replies = ['{"memo":{"currentTask":"去渡口"}}', `<正文>\n${lines.join('\n\n')}\n</正文>`]
+      author.request = ''
       const isRead = new Promise((resolve) => platformApi.onChapterPostGenerationIssues(resolve))
-      author.requests = ''
       const run = createDraftRun({ projectId, chapterId, isShortDrama: false }, config)
       await runDraft(store, run, config, new AbortController().signal)
+      if (run.outcome !== 'done') throw new Fault('draft', run.executionLabel)
       author.means(chapterId, lines)
       await author.save()
       await isRead
-      if (about && !author.requests.includes(about.words)) throw new Fault('untold-thing', JSON.stringify(about))
+      const { request, former } = author
+      const old = [...former].find((words) => request.includes(words))
+      if (old) throw new Fault('told-former', request.slice(Math.max(0, request.indexOf(old) - 200)).slice(0, 250))
+      if (about && !request.includes(about.words)) throw new Fault('untold-thing', JSON.stringify(about))
     },
   },
 }

@@ -5,7 +5,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { Fault } from '../author'
 import { numberOf } from '../marks'
-import type { Planner } from './planner'
+import { cardOf, type Planner } from './planner'
 
 /** The numbers that two have, those that none has, and whether all follow each other. */
 function count({ chapters, store }: Planner) {
@@ -72,5 +72,17 @@ export function watchProject(planner: Planner) {
     const toCome = episodes.filter((slot) => isToCome(slot) || (!isInTurn && isDeletedThere(store, slot))).length
     const newGaps = gaps.filter((number) => !former.gaps.includes(number))
     if (newGaps.length > 0 && gaps.length > toCome) throw new Fault('number-gap', `${newGaps} in ${titles}`)
+  }
+}
+
+/** Whatever he takes back around them, new outlines stay, and so do scripts on the card that they were written from. */
+export function checkPaid({ board, paid, hasOtherWindow }: Planner): void {
+  // Each window has its own steps back.
+  if (hasOtherWindow) return
+  for (const slot of board.episodes) {
+    const { episodeNumber, draft, scriptDraft } = slot
+    if (paid.has(episodeNumber) && !draft) throw new Fault('outline-lost', `${episodeNumber}`)
+    if (paid.has(cardOf(slot)) && (!scriptDraft || scriptDraft.status === 'stale'))
+      throw new Fault('script-lost', `${cardOf(slot)} has ${scriptDraft?.screenplay}`)
   }
 }

@@ -21,15 +21,22 @@ import { numberOf, plotsIn, sentencesIn } from '../marks'
 
 const WORDS = fusionWords('short-drama')
 
+/** What a script is written from. */
+export const cardOf = ({ episodeNumber, draft, dirty, sourceBlocks }: FusionEpisodeSlot): string =>
+  [episodeNumber, draft?.summary, dirty, ...sourceBlocks.map(({ id }) => id)].join()
+
 export type BoardPage = ReturnType<Planner['open']>
 
 export class Planner extends Author {
   /** Episodes of the board that have another outline because he wanted just that. */
   readonly ordered = new Set<number>()
+  /** Episodes and cards that got their outline or script with no rewriting. No 撤销 takes it back. */
+  readonly paid = new Set<number | string>()
   /** What the page has asked and told him in this step. He agrees to everything. */
   questions: string[] = []
   notes: string[] = []
   #random!: Random
+  #isRewrite = false
   #fault: Fault | undefined
 
   constructor(host: Host, page: Page) {
@@ -58,6 +65,7 @@ export class Planner extends Author {
   async plan(random: Random, work: (page: BoardPage) => unknown): Promise<unknown> {
     this.#random = random
     this.#fault = undefined
+    this.#isRewrite = false
     this.questions = []
     this.notes = []
     this.store.showView('fusion-studio')
@@ -107,7 +115,7 @@ export class Planner extends Author {
   }
 
   /** Mostly he leaves the form as it opens. */
-  #order({ range = { min: 1, max: 1, start: 1, end: 1 }, rewriteQuestion, submit }: GenerationRequest): void {
+  #order({ title, range = { min: 1, max: 1, start: 1, end: 1 }, rewriteQuestion, submit }: GenerationRequest): void {
     let { start, end } = range
     if (this.#random.chance(0.2)) {
       start = this.#random.between(range.min, range.max)
@@ -115,6 +123,7 @@ export class Planner extends Author {
     }
     const isRewrite = rewriteQuestion?.({ start, end }) !== undefined
     if (isRewrite) for (let at = start; at <= end; at++) this.ordered.add(at)
+    this.#isRewrite = isRewrite || title.startsWith('重写')
     void submit({ start, end, instruction: '让女主先赢一次', isRewrite })
   }
 
@@ -126,8 +135,15 @@ export class Planner extends Author {
       ...{ summary: `${this.plot()}当众烧了那本账。`, endingHook: '', sourceEvidenceRefs: [], dialogueAnchors: [] },
     })
     if (task === 'short-drama-fusion-episode') return { episode: outline(context.episodeNumber), continuityLedger: '' }
-    if (task === 'short-drama-fusion-outline-batch')
-      return { episodes: asList(context.episodes).map((each) => outline(asRecord(each).episodeNumber)) }
+    const { episodes } = this.board
+    if (task === 'short-drama-fusion-outline-batch') {
+      const asked = asList(context.episodes).map((each) => asRecord(each).episodeNumber)
+      for (const { episodeNumber, draft } of episodes)
+        if (!draft && asked.includes(episodeNumber)) this.paid.add(episodeNumber)
+      return { episodes: asked.map(outline) }
+    }
+    const slot = episodes.find(({ episodeNumber }) => episodeNumber === context.episodeNumber)!
+    if (!this.#isRewrite) this.paid.add(cardOf(slot))
     const lines = [`第${context.episodeNumber}集`, ...this.sentences(this.#random, 2, 5)]
     return { script: { screenplay: lines.join('\n') } }
   }

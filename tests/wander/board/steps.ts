@@ -11,8 +11,8 @@ import { Fault, type Step, type Steps } from '../author'
 import { KEEPING_STEPS } from '../keeping-steps'
 import { linesIn } from '../marks'
 import { CHAPTER_STEPS, PLAN_STEPS } from '../steps'
-import { watchProject } from './oracles'
-import type { BoardPage, Planner } from './planner'
+import { checkPaid, watchProject } from './oracles'
+import { type BoardPage, cardOf, type Planner } from './planner'
 
 const onBoard = (
   weight: number,
@@ -60,7 +60,31 @@ const travel = (planner: Planner, work: () => void) => {
   work()
   for (const { episodeNumber, draft } of planner.board.episodes)
     if (before.get(episodeNumber) !== draft?.summary) planner.ordered.add(episodeNumber)
+  checkPaid(planner)
 }
+
+async function writeIn(planner: Planner, { actions }: BoardPage, slot: FusionEpisodeSlot): Promise<void> {
+  const { store, projectId } = planner
+  const { episodeNumber, scriptDraft } = slot
+  const former = chapterOf(store, slot, projectId)
+  const card = cardOf(findEpisode(planner.board, episodeNumber)!)
+  await actions.applyScript(episodeNumber)
+  const now = findEpisode(planner.board, episodeNumber)!
+  if (now.scriptDraft?.status !== 'confirmed') {
+    if (planner.paid.has(card)) throw new Fault('script-refused', `${card}: ${planner.notes.at(-1)}`)
+    return
+  }
+  const chapter = chapterOf(store, now, projectId)
+  if (!chapter) throw new Fault('script-nowhere', `${episodeNumber}`)
+  if (former ? former.id !== chapter.id : planner.textOf(chapter.id).length > 0)
+    throw new Fault('script-elsewhere', `${episodeNumber} is in ${chapter.title}, not in ${former?.title}`)
+  // The outline that it was written from may still wait.
+  if (now.draft?.status === 'candidate') planner.ordered.add(episodeNumber)
+  planner.keep(chapter.id)
+  planner.means(chapter.id, linesIn(scriptDraft!.screenplay))
+}
+
+const isOffered = ({ scriptDraft }: FusionEpisodeSlot) => scriptDraft?.status === 'candidate'
 
 const dropped = () => new Event('drop')
 
@@ -141,21 +165,22 @@ export const BOARD_STEPS: Steps<Planner> = {
   orderScripts: onBoard(2, ({ board }, { actions }, random) => actions.openScriptBatch(random.pick(board.groups))),
   putIn: onBoard(
     6,
-    async (planner, { actions }, random) => {
-      const { store, projectId } = planner
-      const slot = pickSlot(planner, random, ({ scriptDraft }) => scriptDraft?.status === 'candidate')
-      if (!slot) return false
-      const { episodeNumber, scriptDraft } = slot
-      const former = chapterOf(store, slot, projectId)
-      await actions.applyScript(episodeNumber)
-      const now = findEpisode(planner.board, episodeNumber)!
-      if (now.scriptDraft?.status !== 'confirmed') return
-      const chapter = chapterOf(store, now, projectId)
-      if (!chapter) throw new Fault('script-nowhere', `${episodeNumber}`)
-      if (former ? former.id !== chapter.id : planner.textOf(chapter.id).length > 0)
-        throw new Fault('script-elsewhere', `${episodeNumber} is in ${chapter.title}, not in ${former?.title}`)
-      planner.keep(chapter.id)
-      planner.means(chapter.id, linesIn(scriptDraft!.screenplay))
+    (planner, page, random) => {
+      const slot = pickSlot(planner, random, isOffered)
+      return slot ? writeIn(planner, page, slot) : false
+    },
+    'order',
+  ),
+  /** He goes back on what he has done, and back to it. On both ways he may take what the cards offer. */
+  goBack: onBoard(
+    4,
+    async (planner, page, random) => {
+      const { studio } = page
+      if (!studio.canUndo) return false
+      for (const way of [studio.undo, studio.redo]) {
+        for (let at = random.between(1, 5); at > 0; at--) travel(planner, way)
+        if (random.chance(0.5)) for (const slot of planner.slots.filter(isOffered)) await writeIn(planner, page, slot)
+      }
     },
     'order',
   ),
