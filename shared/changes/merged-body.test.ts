@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { mergedBody } from './merged-body'
+import { mergedBody, otherVersion } from './merged-body'
 
 const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
 const base = body('甲', '乙', '丙')
@@ -69,5 +69,22 @@ it('merges the entries of a list, and a plain body as its lines', () => {
   expect(mergedBody({ base: '甲\n乙', own: body('甲', '新') }, '甲一\n乙')).toEqual({
     text: body('甲一', '新'),
     editCount: 1,
+  })
+})
+
+it.each<[string, string, string, string, string?]>([
+  ['a continuation', '甲乙丙旧', '甲乙丙新末', '甲乙丙旧'],
+  ['one in another place', '甲旧乙丙', '甲乙丙新', '甲旧乙丙'],
+  ['a continuation that the chosen one has polished with the rest', '甲乙丙旧末', '子丑寅新终', '子丑寅旧末'],
+  ['nothing where the rest has been polished into more paragraphs', '甲乙丙旧', '子丑寅卯新', '子丑寅卯新'],
+  ['a single polished paragraph', '甲旧丙', '子新寅', '子旧寅'],
+  ['a polish, and what it alone has added', '甲旧丙末', '甲新丙', '甲旧丙末', '甲新丙末'],
+  ['what the chosen one has left alone', '旧乙丙', '甲乙新', '旧乙新', '旧乙新'],
+  ['what it has divided elsewhere', '甲乙旧末', '新始乙丙', '新始乙旧末', '新始乙旧末'],
+])('another version brings %s', (_what, own, chosen, instead, beside = chosen) => {
+  const [text, other, standing] = ['甲乙丙', own, chosen].map((lines) => body(...lines)) as [string, string, string]
+  expect(otherVersion({ base: text, own: other }, standing)).toEqual({
+    beside: body(...beside),
+    instead: body(...instead),
   })
 })

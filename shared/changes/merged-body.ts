@@ -57,10 +57,6 @@ function editsBetween(base: string[], changed: string[]): Edit[] | undefined {
 }
 
 const overlap = (one: Edit, other: Edit) => one.start < other.end && other.start < one.end
-const isAdded = ({ start, end, blocks }: Edit) => start === end && blocks.length > 0
-/** What a version has added belongs to the paragraphs on both sides, and stands for all that the other one has added. */
-const standsFor = (one: Edit, other: Edit) =>
-  isAdded(one) ? isAdded(other) || (one.start <= other.end && other.start <= one.end) : overlap(one, other)
 const isSame = (one: Edit, other: Edit) =>
   one.start === other.start && one.end === other.end && one.blocks.join('') === other.blocks.join('')
 
@@ -109,6 +105,10 @@ function byParagraph(edit: Edit, before: string[]): Edit[] {
   })
   return [...edits, { start: end, end, blocks: blocks.slice(next) }]
 }
+
+const isPaired = ({ start, end, blocks }: Edit) => blocks.length === end - start
+/** Where paragraph stands against paragraph, one that is contested holds up none of its neighbours. */
+const sideBySide = (edit: Edit, before: string[]) => (isPaired(edit) ? byParagraph(edit, before) : [edit])
 
 function byPhrase(edits: Edit[], before: string[]): Edit[] {
   const joined: Edit[] = []
@@ -165,21 +165,18 @@ function withReplacements(before: string[], written: Edit[], contested: Edit[]):
 }
 
 /** The text of a chapter as it stands now, with a change made to an earlier one. Nothing where they are too far apart. */
-export function mergedBody({ base, own }: Change<string>, now: string, isVersion = false): MergedBody | undefined {
+export function mergedBody({ base, own }: Change<string>, now: string): MergedBody | undefined {
   const before = blocksOf(base)
   const theirs = editsBetween(before, blocksOf(now))
   const changes = editsBetween(before, blocksOf(own))
   if (!theirs || !changes) return undefined
   const written = theirs.flatMap((edit) => byParagraph(edit, before))
-  // Where paragraph stands against paragraph, one that is contested holds up none of its neighbours.
-  const wanted = changes.flatMap((edit) =>
-    isVersion || edit.blocks.length === edit.end - edit.start ? byParagraph(edit, before) : edit,
-  )
+  const wanted = changes.flatMap((edit) => sideBySide(edit, before))
   const [fitting, contested, reworded]: [Edit[], Edit[], Edit[]] = [[], [], []]
   for (const edit of wanted.filter((one) => ![...theirs, ...written].some((other) => isSame(one, other)))) {
     const { start, end, blocks } = edit
-    const beside = written.filter((other) => (isVersion ? standsFor : overlap)(edit, other))
-    const isWithin = !isVersion && beside.every((other) => start <= other.start && other.end <= end)
+    const beside = written.filter((other) => overlap(edit, other))
+    const isWithin = beside.every((other) => start <= other.start && other.end <= end)
     const stands = withEdits(before, beside, edit)
     const sides = { base: before.slice(start, end).join(''), own: blocks.join('') }
     const unopposed = { text: sides.own, isContested: false }
@@ -198,4 +195,27 @@ export function mergedBody({ base, own }: Change<string>, now: string, isVersion
       contested: { text: withReplacements(before, [...others, ...reworded], contested), editCount: contestedCount },
     }),
   }
+}
+
+/** What another version brings `beside` the chosen one, and `instead` of it. What they have added stands for each other. */
+export function otherVersion({ base, own }: Change<string>, chosen: string): { beside: string; instead: string } {
+  const before = blocksOf(base)
+  const [changes, theirs] = [own, chosen].map((text) => editsBetween(before, blocksOf(text)))
+  if (!changes || !theirs) return { beside: chosen, instead: own }
+  const grows = ({ start, end, blocks }: Edit) => blocks.length > end - start
+  const isNear = (one: Edit, two: Edit) =>
+    one.start + two.start === one.end + two.end || (one.start <= two.end && two.start <= one.end)
+  const isFree = (edit: Edit) =>
+    !theirs.some((one) => overlap(edit, one) || (grows(edit) && grows(one) && isNear(edit, one)))
+  const beside = withEdits(before, [...theirs, ...changes.flatMap((edit) => sideBySide(edit, before)).filter(isFree)])
+  const standing = blocksOf(beside)
+  const edits = (editsBetween(standing, blocksOf(own)) ?? []).flatMap((edit) => sideBySide(edit, standing))
+  const isNew = (block: string) => !before.includes(block)
+  const others = edits.filter((edit) => !isPaired(edit))
+  // Where it can't be told which paragraphs stand for which, the chosen ones stay.
+  const isClear = others.every(({ start, end, blocks }) => start === end || blocks.every(isNew))
+  const isWanted = isClear && others.some(({ blocks }) => blocks.length > 0)
+  const wanted = edits.filter((edit) => (isPaired(edit) ? edit.blocks.every(isNew) : isWanted))
+  const instead = wanted.map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) }))
+  return { beside, instead: withEdits(standing, instead) }
 }

@@ -132,7 +132,7 @@ it.each(
   const lines = (await store.readChapterWithBody('p1-c1'))?.content.match(/[^<p>/]+/g)
   expect(lines?.toSorted()).toEqual(['甲', '一', left, '二'].toSorted())
   if (action !== 'accept') expect(lines).toEqual(['甲', '一', left, '二'])
-  expect(createProposals(store).pendingEditProposals.value.filter(({ isContested }) => !isContested)).toEqual([])
+  expect(editsFor([]).waitingEdits).toEqual([])
 })
 
 it('what is written another way gets in whole, and nothing is lost that its former version has added', async () => {
@@ -218,7 +218,8 @@ it('whoever has accepted one version may still take another one, which then stan
   await proposals.acceptEditProposal('雨停了。,灯亮了。,有人。')
   expect(await text()).toBe(body('雨停了。', '灯亮了。', '有人。', '她走了。'))
   store.updateChapter('p1-c1', { content: body('雨停了。', '她走了。') })
-  await createProposals(store).acceptEditProposal('雨停了。,没有灯。')
+  // What it was to replace has gone, and he has written on. So he looks first.
+  for (const _time of [1, 2]) await createProposals(store).acceptEditProposal('雨停了。,没有灯。')
   expect(await text()).toBe(body('雨停了。', '没有灯。', '她走了。'))
 
   // The later answer does only half of what was asked.
@@ -252,6 +253,26 @@ it('a former version stands in the place of the chosen one, also where its autho
   await acceptAllEditProposals()
   await proposals.acceptEditProposal('a')
   expect(await text()).toBe(body(...polished, '船来了。'))
+
+  // The chosen one is gone again, and so is what has come with it.
+  propose('船来了。', now, now + body('船来了。'))
+  propose('船到了。', now, now + body('船到了。'), '船来了。')
+  propose('灯亮了。', now, now + body('灯亮了。'))
+  await acceptAllEditProposals()
+  propose('天亮了。', now, now + body('天亮了。'), '船来了。', '船到了。')
+  await proposals.acceptEditProposal('船来了。')
+  await acceptAllEditProposals()
+  expect(await text()).toBe(now + body('船来了。'))
+  proposals.dismissEditProposal('天亮了。')
+
+  // Also what both versions have in common.
+  const first = body('雨住了。', '船来了。')
+  propose('雨住了。', body('雨停了。'), first)
+  propose('雨小了。', body('雨停了。'), body('雨小了。', '船来了。'), '雨住了。')
+  await acceptAllEditProposals()
+  store.updateChapter('p1-c1', { content: body('雨停了。') })
+  await proposals.acceptEditProposal('雨住了。')
+  expect(await text()).toBe(first)
 
   // What has taken in several continuations stands in the place of none.
   propose('c', now, now + body('船来了。'))

@@ -5,10 +5,11 @@ import { createKeptList } from '@renderer/store/kept-list'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { keepCopy } from '@renderer/storyboard/segment-images'
 import type { ProposedEdit } from '@shared/ai/edits'
-import { mergedBody } from '@shared/changes/merged-body'
+import { mergedBody, otherVersion } from '@shared/changes/merged-body'
+import type { Change } from '@shared/changes/types'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { asText, finiteNumber, idTextList, textFields, uniqueId } from '@shared/values'
+import { asRecord, asText, finiteNumber, idTextList, textFields, uniqueId } from '@shared/values'
 import { diffArrays } from 'diff'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
@@ -25,6 +26,8 @@ export interface ChapterEditProposal extends ProposedEdit {
   insteadOf: string[]
   /** Another version has come in its place. Only that one is accepted with all others. */
   isFormer?: boolean
+  /** As it was before another version was chosen. */
+  first?: Change<string>
 }
 
 /** They were paid for, and stand nowhere else. */
@@ -37,6 +40,7 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   isContested: stored.isContested === true,
   insteadOf: idTextList(stored.insteadOf),
   isFormer: stored.isFormer === true,
+  first: stored.first ? textFields(asRecord(stored.first), 'base', 'own') : undefined,
 }))
 
 /** Names the text that an edit changes. */
@@ -44,57 +48,53 @@ const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${d
 
 const sentencesOf = (body: string): string[] => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
 
-/** Whether a text has all sentences of another one. */
-const holds = (text: string, other: string): boolean =>
-  !diffArrays(sentencesOf(other), sentencesOf(text)).some(({ removed }) => removed)
+const phrasesOf = (body: string): string[] => getPlainTextFromEditorContent(body).split(/[\p{P}\s]+/u)
+/** Whether a text has all that another one says, also in other sentences. */
+const tells = (text: string, other: string, known = phrasesOf(text)): boolean =>
+  phrasesOf(other).every((phrase) => known.includes(phrase))
 
 /** The text as the edit changes it. */
 const laidOver = ({ oldContent: base, newContent: own }: ProposedEdit, text: string) => mergedBody({ base, own }, text)
 
 /** Whether an edit writes all sentences anew that another one has replaced. What that one has added would be lost. */
-function isRewritten({ editType, oldContent, newContent }: ProposedEdit, later: ProposedEdit): boolean {
+function isRewritten({ editType, isFormer, ...one }: ChapterEditProposal, later: ProposedEdit): boolean {
   const written = getPlainTextFromEditorContent(later.newContent)
   const isAnew = (sentence: string) => !!later.quote?.includes(sentence) && !written.includes(sentence)
-  const parts = diffArrays(sentencesOf(oldContent), sentencesOf(newContent))
+  const parts = diffArrays(sentencesOf(one.oldContent), sentencesOf(one.newContent))
   const isCovered = parts.every(({ added, removed, value }, at) =>
     removed ? value.every(isAnew) : !added || parts[at - 1]?.removed,
   )
-  return editType === 'replace' && isCovered && parts.some(({ removed }) => removed)
+  return editType === 'replace' && !isFormer && isCovered && parts.some(({ removed }) => removed)
 }
 
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
+/** Whether an edit answers the same question as a reply, after that. */
+const redoes = ({ replyId, insteadOf }: ChapterEditProposal, id: string) => replyId === id || insteadOf.includes(id)
 
-/** Whether two replies answer the same question. */
-const isBeside = (one: ChapterEditProposal, other: ChapterEditProposal): boolean =>
-  [one.replyId, ...one.insteadOf].some((id) => [other.replyId, ...other.insteadOf].includes(id))
-
-/** An edit as it changes a later text. What would replace words that were changed, too, comes first. */
-function followed(proposal: ChapterEditProposal, oldContent: string) {
-  const merged = laidOver(proposal, oldContent)
-  if (!merged) return { fitting: proposal, next: [proposal] }
-  const { contested } = merged
-  const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
-  const name = contested && { proposalId: uniqueId('edit') }
-  const fitting = merged.editCount > 0 ? { ...part(merged), ...name } : undefined
-  const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
-  return { fitting, next }
-}
-
-/** Another version, once this one is chosen: what a former one has more, and what would stand in its place. */
+/** Another version, once this one is chosen, as what would stand in its place. What only a former one has waits apart. */
 function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): ChapterEditProposal[] {
   const isFormer = one.isFormer || replaces(chosen, one)
   const { oldContent: base } = isFormer ? chosen : one
-  const now = laidOver(chosen, base)?.text ?? base
-  return followed(one, base).next.flatMap((part) => {
-    const { newContent: own } = part
-    const { text: more, editCount } = (isFormer && mergedBody({ base, own }, now, true)) || { text: now, editCount: 0 }
-    const whole = mergedBody({ base, own: now }, own, true)?.text ?? own
-    return [
-      { ...part, proposalId: uniqueId('edit'), oldContent: now, newContent: more, isFormer, editCount },
-      { ...part, oldContent: more, newContent: whole, isFormer, isContested: !holds(whole, now) },
-    ].filter((left) => left.oldContent !== left.newContent && !(isFormer && holds(left.oldContent, left.newContent)))
-  })
+  const text = laidOver(chosen, base)?.text ?? base
+  const { text: fitting = one.newContent, contested } = laidOver(one, base) ?? {}
+  const own = (contested && mergedBody({ base, own: contested.text }, fitting)?.text) ?? fitting
+  const { beside, instead } = isFormer ? otherVersion({ base, own }, text) : { beside: text, instead: own }
+  const isContested = one.isContested || !!contested || (!isFormer && !tells(base + own, text))
+  const { first = { base, own } } = one
+  const cards = [
+    // Of two that stand for the words of a third one, neither may be clear there.
+    {
+      ...one,
+      first,
+      isFormer,
+      isContested,
+      oldContent: beside,
+      newContent: one.isFormer && instead === text ? own : instead,
+    },
+    { ...one, isFormer, proposalId: uniqueId('edit'), oldContent: text, newContent: beside },
+  ].map((card) => ({ ...card, editCount: laidOver(card, card.oldContent)?.editCount ?? 1 }))
+  return cards.filter(({ editCount, newContent }) => editCount > 0 && !(isFormer && tells(text, newContent)))
 }
 
 /** Marks the former versions; later ones stand behind them. What only a former one had taken in counts again. */
@@ -111,13 +111,13 @@ function withFormerMarked(edits: readonly ChapterEditProposal[]): ChapterEditPro
 export function createProposals(store: AppStore) {
   const all = shallowRef<ChapterEditProposal[]>([])
   const isAccepting = ref(false)
-  /** Those of a deleted text could never be accepted, and would hold up the others. */
+  /** Those of a deleted text could never be accepted, and would hold up the others. Versions not chosen come last. */
   const pendingEditProposals = computed(() => {
     const isHere = ({ projectId, chapterId, documentId }: ChapterEditProposal) =>
       projectId === store.selectedProjectId &&
       store.chapters.some(({ id }) => id === chapterId) &&
       (!documentId || !!documentOf(documentId))
-    return withFormerMarked(all.value.filter(isHere))
+    return withFormerMarked(all.value.filter(isHere).toSorted((a, b) => Number(!!a.isFormer) - Number(!!b.isFormer)))
   })
 
   const documentOf = (documentId: string) => store.chapterParallelDocuments.find(({ id }) => id === documentId)
@@ -146,8 +146,7 @@ export function createProposals(store: AppStore) {
 
   /** What a new reply goes on from, and what it redoes: all that has come of earlier ones to the same question. */
   function editsFor(replies: readonly string[] = []) {
-    const isRedone = ({ replyId, insteadOf }: ChapterEditProposal) =>
-      [replyId, ...insteadOf].some((id) => replies.includes(id))
+    const isRedone = (one: ChapterEditProposal) => replies.some((id) => redoes(one, id))
     const redone = [...replies, ...all.value.filter(isRedone).map(({ replyId }) => replyId)]
     const others = withFormerMarked(all.value.filter((one) => !isRedone(one)))
     return { redone, waitingEdits: others.filter(({ isContested, isFormer }) => !isContested && !isFormer) }
@@ -179,27 +178,33 @@ export function createProposals(store: AppStore) {
    * that were changed, too, get a card of their own, which shows what they would replace.
    */
   async function followText(proposal: ChapterEditProposal): Promise<ChapterEditProposal | undefined> {
-    const { proposalId, oldContent: base } = proposal
+    const { proposalId, oldContent: base, first } = proposal
     const text = proposal.documentId
       ? documentOf(proposal.documentId)
       : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
     const oldContent = text?.content ?? base
-    if (oldContent === base) return proposal
-    const { fitting, next } = followed(proposal, oldContent)
+    const merged = laidOver(proposal, oldContent)
+    if (oldContent === base || !merged) return proposal
+    const { contested } = merged
+    const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
+    const name = contested && { proposalId: uniqueId('edit') }
+    const fitting = merged.editCount > 0 ? { ...part(merged), ...name } : undefined
+    const next = [contested && { ...part(contested), isContested: true }, fitting].filter((one) => one !== undefined)
     // All of it may have got into the text meanwhile.
     if (next.length === 0) dismissEditProposal(proposalId)
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
     keepAll()
-    // What it was to replace may be gone, as after Ctrl+Z on the version chosen before.
-    return fitting ?? next.find((one) => proposal.isContested && holds(one.newContent, oldContent))
+    if (fitting || !first || !tells(first.base, oldContent)) return fitting
+    // The version that it was to replace is gone, as after Ctrl+Z.
+    return { ...proposal, oldContent, newContent: mergedBody(first, oldContent)?.text ?? first.own }
   }
 
   /** As the editor writes it: the host keeps no versions of these documents. */
   function commitToDocument(proposal: ChapterEditProposal): void {
-    const { proposalId, projectId, documentId, oldContent, newContent, isContested } = proposal
+    const { proposalId, projectId, documentId, oldContent, newContent, isContested, isFormer } = proposal
     const document = documentOf(documentId)
     if (document?.content !== oldContent) throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
-    if (isContested) keepCopy(store, projectId, document, conflictCopyOf(document))
+    if (isContested || isFormer) keepCopy(store, projectId, document, conflictCopyOf(document))
     store.updateChapterParallelDocument(documentId, { content: newContent })
     dismissEditProposal(proposalId)
   }
@@ -216,8 +221,8 @@ export function createProposals(store: AppStore) {
     await store.reloadChapterFromDb(chapterId, projectId)
   }
 
-  /** Whether anything of it has got into the text. */
-  async function commit(proposal: ChapterEditProposal): Promise<boolean> {
+  /** Answers what stands in the text then, also if another tab has put it there. */
+  async function commit(proposal: ChapterEditProposal): Promise<ChapterEditProposal | undefined> {
     const { documentId } = proposal
     if (documentId && findActiveScriptSplitRun((run) => run.documentId === documentId))
       throw new Error('正在生成拆分稿，请稍后再采纳')
@@ -228,9 +233,9 @@ export function createProposals(store: AppStore) {
       await persistOrFail(store)
     }
     const fitting = await followText(proposal)
-    if (!fitting) return false
+    if (!fitting) return all.value.some(({ proposalId }) => proposalId === proposal.proposalId) ? undefined : proposal
     await (documentId ? commitToDocument : commitToChapter)(fitting)
-    return true
+    return fitting
   }
 
   /** In their order, but of two that replace the same words the newer one first. Answers how many got into their texts. */
@@ -251,20 +256,23 @@ export function createProposals(store: AppStore) {
     for (let proposal = next(); proposal; proposal = next()) {
       tried.add(proposal.proposalId)
       try {
-        const isLeft = !(await commit(proposal)) && all.value.some((one) => one.proposalId === proposal.proposalId)
-        // What another tab has got into the text is chosen, too.
-        if (isLeft) continue
+        const chosen = await commit(proposal)
+        if (!chosen) continue
         count++
-        const former = all.value.filter((one) => replaces(proposal, one))
-        // Only the last choice can be gone back on. What has taken in several answers stands in the place of none.
-        const isOver = (one: ChapterEditProposal) =>
-          former.includes(one)
-            ? !former.every((other) => isBeside(one, other))
-            : one.isFormer && !proposal.isFormer && !meant.some((other) => isBeside(one, other))
-        for (const { proposalId } of all.value.filter(isOver)) dismissEditProposal(proposalId)
-        const versions = all.value.filter((one) => replaces(proposal, one) || replaces(one, proposal))
-        keptProposals.forget(...versions.map(({ proposalId }) => proposalId))
-        all.value = all.value.flatMap((one) => (versions.includes(one) ? besideChosen(one, proposal) : one))
+        const former = all.value
+        const added = former.filter((one) => replaces(chosen, one) && one.editType !== 'replace')
+        // What has taken in several additions stands in the place of none.
+        const isOneAnswer = added.every(({ replyId }) => redoes(added.at(-1)!, replyId))
+        all.value = former.flatMap((one) => {
+          if (added.includes(one) && !isOneAnswer) return []
+          // A later one may hold all of it, also what has not got in.
+          const isLater = replaces(one, chosen) && !one.isFormer && !proposal.isFormer
+          if (replaces(one, chosen) || replaces(chosen, one)) return besideChosen(one, isLater ? proposal : chosen)
+          // Only the last choice can be gone back on.
+          const isOver = one.isFormer && !proposal.isFormer && !meant.some((other) => redoes(other, one.replyId))
+          return isOver ? [] : one
+        })
+        keptProposals.forget(...former.map(({ proposalId }) => proposalId))
         keepAll()
         // The others for the same text are shown as they would change it now.
         const others = all.value.filter((one) => textKeyOf(one) === textKeyOf(proposal))
