@@ -72,7 +72,7 @@ function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): Ch
   const { text: fitting = one.newContent, contested } = laidOver(one, base) ?? {}
   const own = (contested && mergedBody({ base, own: contested.text }, fitting)?.text) ?? fitting
   const { beside, instead } = otherVersion({ base, own }, text)
-  // It is accepted by itself where it would take the chosen one back.
+  // A later one is accepted by itself where it would take the chosen one back.
   const isKept = sentencesOf(text).every((sentence) => (base + own).includes(sentence))
   if (isLater) return [{ ...one, oldContent: text, isContested: one.isContested || !isKept }]
   return [
@@ -250,6 +250,7 @@ export function createProposals(store: AppStore) {
         const isOneAnswer = added.every((one) => one.replyId === added[0]?.replyId || replaces(one, added[0]!))
         all.value = former.flatMap((one) => {
           if (added.includes(one) && !isOneAnswer) return []
+          // Of two former versions, both as they were proposed.
           const first = one.first && chosen.first
           if (replaces(one, chosen) || replaces(chosen, one))
             return besideChosen({ ...one, ...(first && one.first) }, { ...chosen, ...first })
