@@ -211,7 +211,6 @@ export function otherVersion({ base, own }: Change<string>, chosen: string): { b
   const isReplaced = (block: string) => before.includes(block) && !standing.includes(block)
   const others = (changesTo(own, standing) ?? []).filter(({ blocks }) => !blocks.some(isReplaced))
   // What both have added stands for each other, wherever it is.
-  const isAdding = others.some((edit) => edit.start === edit.end && grows(edit))
-  const instead = isAdding ? others : others.filter(({ blocks }) => blocks.length > 0)
+  const instead = others.some(grows) ? others : others.filter(({ blocks }) => blocks.length > 0)
   return { beside, instead: withEdits(standing, instead) }
 }
