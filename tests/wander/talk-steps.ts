@@ -197,7 +197,11 @@ export const TALK_STEPS: Steps = {
       const versions = [first]
       while (versions.length < 2 || random.chance(0.5))
         versions.push(await ask(author, { ...wish, lines: another() }, { again: first }))
-      const press = (one: Asked) => author.page.assistant().acceptEditProposal(cardOf(author, one)!.proposalId)
+      const press = async (one: Asked) => {
+        const card = cardOf(author, one)
+        if (!card) throw new Fault('assistant-gone', one.lines.join())
+        await author.page.assistant().acceptEditProposal(card.proposalId)
+      }
       const [chosen, ...others] = random.shuffle(versions)
       await accept(author, [chosen!], () => press(chosen!))
       for (const other of others) {
