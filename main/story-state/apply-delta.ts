@@ -5,9 +5,8 @@ import type { ForeshadowingDelta, StoryStateDelta } from '@shared/story-state/de
 import { findPrintedName } from '@shared/story-state/wordings'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { groupBy, isOneOf } from '@shared/values'
-import type { PlotThread } from '@shared/workspace/types'
 import { redraftCharacters } from './characters'
-import { untoldThreads } from './closed-threads'
+import { untoldThreads, wordsOfAuthor } from './closed-threads'
 import { followChapters, nameChapters } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
 import { tellRelationships } from './relationships'
@@ -24,10 +23,12 @@ const isOver = ({ status, resolved_chapter }: Row, chapter: number) =>
 const isClosedLater = (thread: Row | undefined, chapter: number) => Number(thread?.resolved_chapter) > chapter
 
 /** Which thread a reading means: it names one by its key or description, also as a prompt prints them. */
-function threadFinder(rows: Rows, chapter: number) {
+function threadFinder(rows: Rows, chapter: number, own: ReturnType<typeof wordsOfAuthor>) {
   const known = rows.all(THREADS).filter(({ planted_chapter }) => Number(planted_chapter) <= chapter)
   const open = known.filter((thread) => !isOver(thread, chapter))
-  const keys = new Map(open.map(({ foreshadowing_id }) => [cellText(foreshadowing_id), cellText(foreshadowing_id)]))
+  const ids = open.map(({ foreshadowing_id }) => cellText(foreshadowing_id))
+  const namesOf = (id: string) => [own.get(id)?.description ?? id, own.get(id)?.title || id, id]
+  const keys = new Map(ids.flatMap((id) => namesOf(id).map((name) => [name, id] as const)))
   const told = groupBy(open, ({ description }) => cellText(description))
 
   function described(words: string): string | undefined {
@@ -44,13 +45,14 @@ function threadFinder(rows: Rows, chapter: number) {
 }
 
 function applyForeshadowing(
+  db: SqliteDatabase,
+  projectId: string,
   rows: Rows,
   chapter: number,
   { planted, advanced, resolved }: ForeshadowingDelta,
-  untold: readonly PlotThread[],
 ): void {
-  const threads = threadFinder(rows, chapter)
-  const ofAuthor = untold
+  const threads = threadFinder(rows, chapter, wordsOfAuthor(db, projectId, chapter))
+  const ofAuthor = untoldThreads(db, projectId, chapter)
     .filter(({ title }) => [...advanced, ...resolved].some(({ id = '' }) => findPrintedName([title], id)))
     .map(({ title, description }) => ({ id: title, type: '', description, method: '' }))
   for (const { id = '', method, ...thread } of [...planted, ...ofAuthor]) {
@@ -120,7 +122,7 @@ export function applyStateDelta(
     redraftCharacters(rows, chapterIndex, updates)
     const ties = delta.relationships_delta.map((tie) => ({ ...tie, participants: tie.participants?.map(named) }))
     tellRelationships(rows, chapterIndex, ties, personOf)
-    applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta, untoldThreads(db, projectId, chapterIndex))
+    applyForeshadowing(db, projectId, rows, chapterIndex, delta.foreshadowing_delta)
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,
       story_date: delta.timeline.current_story_date,

@@ -2,11 +2,10 @@
 // are told of his threads, and record under their titles what they find.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readDeletions } from '@main/workspace/known-assets'
-import { cellText, type Row } from '@main/workspace/rows/codec'
+import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { plotThreadCodec } from '@main/workspace/rows/story'
 import { lines } from '@shared/ai/prompt-layout'
-import type { DeletedAsset } from '@shared/extraction/types'
 import { isOpenAt } from '@shared/opening/author-changes'
 import type { ForeshadowingState, StoryStateContext } from '@shared/story-state/types'
 import type { UnknownRecord } from '@shared/values'
@@ -32,25 +31,28 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
   return threads.all(projectId).map((row) => {
     const thread = plotThreadCodec.fromRow(row)
     const names = [thread.title, ...(thread.formerNames ?? [])]
-    return { ...thread, record: records.find((each) => names.includes(cellText(each.foreshadowing_id))) }
+    return { ...thread, names, record: records.find((each) => names.includes(cellText(each.foreshadowing_id))) }
   })
 }
 
 /**
- * What a thread of his is about, the author says, and may change. Its record has what a reading was shown, or made of that: the
- * chapters are told by its clues. Of one that he has deleted, `title` is blank.
+ * By the keys of records, what is told of those under a name of his threads. What such a thread is about he says, may change, and
+ * reveals to no chapter before it is planted; the chapters are told by its clues. Of one that he has deleted, `title` is blank.
  */
-export function wordsOfAuthor(db: SqliteDatabase, projectId: string) {
-  const known = threadsOfAuthor(db, projectId)
-  let deleted: DeletedAsset[] | undefined
-  return (row: Row): Pick<ForeshadowingState, 'title' | 'description'> | undefined => {
-    const id = cellText(row.foreshadowing_id)
-    const owner = known.find(({ record }) => record?.foreshadowing_id === id)
-    if (owner) return { title: owner.title, description: owner.description || owner.title }
-    deleted ??= Object.values(readDeletions(db, projectId)?.plotThreads ?? {})
-    const isDeleted = deleted.some(({ name, aliases = [] }) => [name, ...aliases].includes(id))
-    return isDeleted ? { title: '', description: id } : undefined
-  }
+export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
+  const isOpen = openBefore(db, projectId, beforeChapter, true)
+  const isPlanted = (thread: PlotThread) => isOpen({ ...thread, status: 'open' })
+  const known = threadsOfAuthor(db, projectId).map((one) => (isPlanted(one) ? one : { ...one, description: '' }))
+  const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {}).map(({ name, aliases = [] }) => {
+    const enteredAgain = known.find(({ title }) => title === name)
+    return { title: '', description: '', ...enteredAgain, names: [name, ...aliases] }
+  })
+  const words = [...known, ...deleted].flatMap(({ names, title, description, record }) => {
+    const knownBy = lines(...names, cellText(record?.description))
+    return names.map((key) => [key, { title, description: description || title || key, knownBy }] as const)
+  })
+  // The first that bears a name has its record.
+  return new Map<unknown, Pick<ForeshadowingState, 'title' | 'description' | 'knownBy'>>(words.reverse())
 }
 
 function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown = false) {
@@ -93,17 +95,17 @@ export function withoutClosed(
   state: StoryStateContext,
   beforeChapter?: number,
 ): StoryStateContext {
-  const threads = state.activeForeshadowing.filter(({ title }) => title !== '')
+  const threads = state.activeForeshadowing
+  const texts = threads.map(({ knownBy, description }) => knownBy || description)
   const isOpen = openBefore(db, projectId, beforeChapter)
   const known = threadsOfAuthor(db, projectId)
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {})
   const closed = known.filter((thread) => !isOpen(thread))
   const gone = [...closed, ...deleted.map(({ name }) => ({ title: name, description: '' }))]
-  const sure = gone.filter(
-    ({ title }) => threads.filter(({ description }) => tellsMost(description, title)).length === 1,
-  )
-  const activeForeshadowing = threads.filter(({ foreshadowingId, description: read }) => {
-    const owner = known.find(({ record }) => record?.foreshadowing_id === foreshadowingId)
+  const sure = gone.filter(({ title }) => texts.filter((text) => tellsMost(text, title)).length === 1)
+  const activeForeshadowing = threads.filter(({ title: present, description: read }) => {
+    if (present === '') return false
+    const owner = known.find(({ title }) => title === present)
     if (owner) return isOpen(owner)
     const isTold = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
       tellsMost(lines(title, description), read)

@@ -185,11 +185,8 @@ export function buildStoryStateContext(
 
   const openThreads = `AND (status IN ('active', 'advanced') OR resolved_chapter >= ?) AND ${IS_PLANTED}
     ORDER BY planted_chapter, rowid`
-  const wordsOf = wordsOfAuthor(db, projectId)
-  const threads = select('story_foreshadowing', openThreads, ...Array<number>(4).fill(beforeChapter)).map((row) => ({
-    ...toThread(row),
-    ...wordsOf(row),
-  }))
+  const own = wordsOfAuthor(db, projectId, beforeChapter)
+  const threads = select('story_foreshadowing', openThreads, ...Array<number>(4).fill(beforeChapter)).map(toThread)
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
   const isCut = beforeChapter < AFTER_THE_LAST_CHAPTER && threads.length > MAX_SHOWN_THREADS
   const { selfOf } = createNameReader(db, projectId)
@@ -214,7 +211,7 @@ export function buildStoryStateContext(
     ),
     activeForeshadowing: highestFirst(
       threads
-        .map((thread) => threadBefore(thread, beforeChapter))
+        .map((thread) => ({ ...threadBefore(thread, beforeChapter), ...own.get(thread.foreshadowingId) }))
         .map((thread) => mark(thread, [thread.plantedChapter, ...thread.clues.map(chapterOfClue)])),
       (thread) => (isCut ? lastTouched(thread) : 0),
     ),

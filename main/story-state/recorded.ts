@@ -35,8 +35,11 @@ export function recordedChanges(db: SqliteDatabase, projectId: string, chapter =
   const rows = projectRows(db, projectId)
   const told = rows.find(TIMELINE, { chapter_index: chapter })
   if (!told) return ''
-  const threads = rows.all(THREADS)
-  const wordsOf = wordsOfAuthor(db, projectId)
+  const own = wordsOfAuthor(db, projectId)
+  const threads = rows.all(THREADS).map((row) => {
+    const words = own.get(row.foreshadowing_id)
+    return words ? { ...row, foreshadowing_id: words.title || row.foreshadowing_id, description: '' } : row
+  })
   const changes = filled({
     characters_updated: charactersIn(rows, chapter),
     relationships_delta: rows.all(RELATIONSHIPS).flatMap((row) =>
@@ -52,11 +55,7 @@ export function recordedChanges(db: SqliteDatabase, projectId: string, chapter =
     foreshadowing_delta: {
       planted: threads
         .filter(({ planted_chapter }) => planted_chapter === chapter)
-        .map((row) => ({
-          id: row.foreshadowing_id,
-          type: row.type,
-          description: wordsOf(row) ? row.foreshadowing_id : row.description,
-        })),
+        .map(({ foreshadowing_id: id, type, description }) => ({ id, type, description })),
       advanced: threads.flatMap(({ foreshadowing_id: id, clues_json }) =>
         storedList(clues_json)
           .map(asRecord)

@@ -39,6 +39,13 @@ export function withFormalOutline(slot: FusionEpisodeSlot, book: Book): FusionEp
   return { ...slot, draft: { ...draft, title, wordTarget, conflict, summary, ...retold } }
 }
 
+/** As the project numbers these episodes, or will once it has them. */
+export function numbersThere(store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) {
+  const places = placesInBook(store, store.selectedProjectId, board, board.projectKind === 'novel')
+  const asked = places.filter(({ slot }) => slot && episodes.includes(slot))
+  return asked.map(({ slot, chapter }) => numberOf(chapter) ?? slot!.episodeNumber).sort((a, b) => a - b)
+}
+
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */
 export function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
   const book = store.getProjectWorkspace(projectId)
@@ -141,7 +148,10 @@ export async function withFormalTexts(
       if (slot.scriptDraft?.continuityLedger === continuityLedger) continuityLedger = ''
       continue
     }
-    let present = withNamedItem(await withFormalText(store, slot, projectId), workspace)
+    // What was once replaced there may be written in again, but nothing goes on from it.
+    const isFormer = !isAsked && slot.scriptDraft?.status === 'candidate' && !slot.scriptDraft.generatedAt
+    const read = isFormer ? { ...slot, scriptDraft: null } : slot
+    let present = withNamedItem(await withFormalText(store, read, projectId), workspace)
     const { scriptDraft } = present
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
     if (scriptDraft?.status === 'confirmed' && !isOfText(mark, scriptDraft.screenplay, renamed)) {

@@ -73,6 +73,11 @@ test('whoever writes scripts anew reads which they are in the project, if that n
   const asked = (end: number) => opened[0]?.rewriteQuestion?.({ start: 1, end })?.content
   expect(asked(1)).toMatch(/^第1集已有正文。/)
   expect(asked(2)).toMatch(/^第1集至第2集（大纲里的第1集、第3集）已有正文。/)
+  // What is still to be written in gets the number behind these.
+  studio.updateState((board) =>
+    changeEpisode(board, 3, (held) => ({ ...held, draft: aDraft(), scriptDraft: aScript() })),
+  )
+  expect(asked(3)).toMatch(/^第1集至第3集（大纲里的第1集、第3集至第4集）已有正文。/)
 })
 
 test('whoever orders outlines around an episode of his own reads what becomes of its card', async () => {

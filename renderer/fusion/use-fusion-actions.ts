@@ -3,7 +3,6 @@
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
-import { bookOf } from '@shared/chapters/book'
 import {
   type BoardChange,
   changeGroup,
@@ -24,7 +23,7 @@ import { numberOf, unitNumberOf } from '@shared/outline/next-number'
 import { nameRanges } from '@shared/story-state/prompt-text'
 import { clamp, uniqueBy } from '@shared/values'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
-import { asInProject } from './formal-texts'
+import { asInProject, numbersThere } from './formal-texts'
 import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
@@ -73,17 +72,14 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
   watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
-  function namesOf(episodes: readonly FusionEpisodeSlot[], numberIn = (slot: FusionEpisodeSlot) => slot.episodeNumber) {
-    const numbers = episodes.map(numberIn).sort((a, b) => a - b)
-    return nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
-  }
+  const namesOf = (episodes: readonly FusionEpisodeSlot[], numbers = episodes.map((slot) => slot.episodeNumber)) =>
+    nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
 
   /** What is there already is paid for again only after its author has read which. The project may number it otherwise. */
   function rewriteQuestion(episodes: readonly FusionEpisodeSlot[], what: string): Question | undefined {
     const count = `${episodes.length} 份`
-    const numberThere = (slot: FusionEpisodeSlot) =>
-      unitNumberOf(bookOf(store).itemOf(slot)?.title ?? '') ?? slot.episodeNumber
-    const [names, there] = [namesOf(episodes), namesOf(episodes, numberThere)]
+    const names = namesOf(episodes)
+    const there = studio.board ? namesOf(episodes, numbersThere(store, studio.board, episodes)) : names
     const told = there === names ? names : `${names}（大纲里的${there}）`
     const content = `${told}已有${what}。重写会再次计费，并换掉融合画布上的这 ${count}；之后可以撤销。`
     return episodes.length > 0 ? { title: `重写 ${count}${what}？`, content, positiveText: `重写 ${count}` } : undefined

@@ -60,8 +60,8 @@ export const useFusionBoard = defineStore('fusion-board', () => {
   accountResets.add(() => steps.clear())
 
   /**
-   * A change without history also runs on the steps back: it reads what it needs from the board that it is given. Answers
-   * whether it has changed the present one.
+   * A change without history also runs on the steps back: it reads what it needs from the board that it is given, and brings
+   * the same whenever it runs. Answers whether it has changed the present one.
    */
   function updateState(
     change: BoardChange,

@@ -117,7 +117,7 @@ test('what was asked of an outline yields to what its author has made of it', ()
     buildCompactFusionScriptContext({ current, episodeNumber: 2, evidence: episodeEvidenceOf(current, []) })
   expect([told(planned), told(edited)]).toMatchObject([
     { episodeOutline: { instruction: '她留下' } },
-    { episodeOutline: { instruction: '（作者后来改过这份大纲，要求与大纲不一致时，以大纲为准）她留下' } },
+    { episodeOutline: { instruction: '（作者后来改过这份大纲，不一致处以它为准）她留下' } },
   ])
 })
 

@@ -34,11 +34,9 @@ export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
   return pickFields([told], 'id', 'label', 'sourceTitle', 'unitLabel', 'startUnit', 'endUnit', ...others)[0]!
 }
 
-const EDITED_SINCE = '（作者后来改过这份大纲，要求与大纲不一致时，以大纲为准）'
-
 /** Nobody shows the wish to the author of the outline, who may have thought better of it. */
 const wishOf = ({ instruction, isEdited }: FusionEpisodeDraft) =>
-  isEdited && instruction.trim() ? EDITED_SINCE + instruction : instruction
+  isEdited && instruction.trim() ? `（作者后来改过这份大纲，不一致处以它为准）${instruction}` : instruction
 
 /** With room for what an author writes himself, who goes into more detail than a model is asked for. */
 export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {

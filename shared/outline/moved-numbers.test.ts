@@ -51,8 +51,12 @@ test('a group that is still to come begins and ends earlier where one was delete
 
 test('a group that is still to come begins earlier with an episode that is moved there, and has all others', () => {
   const { volumes, items } = aPlan({ '第1-5集': [1, 2, 3, 4, 5], '第6-10集': [] })
-  const moved = items.with(4, { ...items[4]!, volumeId: '第6-10集' })
+  const last = items.at(-1)!
+  const moved = items.with(-1, { ...last, volumeId: '第6-10集' })
   expect(titles(withPresentRanges(volumes, items, moved))).toEqual(['第1-4集', '第5-10集'])
+  // A teammate may delete one and add the first of the next group at once.
+  const added = items.slice(0, 4).concat({ ...last, id: 'new', volumeId: '第6-10集' })
+  expect(titles(withPresentRanges(volumes, items, added))).toEqual(['第1-4集', '第5-9集'])
 })
 
 test('a group keeps its range while two of its episodes are swapped by hand', () => {

@@ -8,7 +8,7 @@ import type { InVolume } from './volumes'
 interface Titled {
   title: string
 }
-type Unit = InVolume & Titled
+type Unit = InVolume & Titled & { id: string }
 
 /** An episode that has the number of its outline item, or the other way round, has it also when that changes. */
 export function followNumber(title: string, former: string, next: string): string {
@@ -59,8 +59,8 @@ export function withPresentRanges(
     // A group that is still to come begins and ends earlier where an episode before it was deleted.
     const early = tellsFirst ? 0 : Math.max(0, range.start - Math.min(...now))
     const start = tellsFirst ? Math.min(...now) : range.start - early
-    // What was moved into it leaves it all that it was to have.
-    const last = before.length === 0 && unitNumbers(held).includes(start) ? range.end : range.end - early
+    const isMovedIn = ({ id }: Unit) => units.some((unit) => unit.id === id && unit.volumeId === volume.id)
+    const last = before.length === 0 && held.some(isMovedIn) ? range.end : range.end - early
     const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(last, ...now)
     return start === range.start && end === range.end
       ? volume

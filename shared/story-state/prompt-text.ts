@@ -72,7 +72,7 @@ const rewrittenNote = ({ rewrittenIn }: Told, nameOf: NameChapter) =>
 const threadLine = (nameOf: NameChapter) => (thread: ForeshadowingState) => {
   const reveal = thread.payoffChapter ? `预定第${thread.payoffChapter}章揭示` : '揭示时间待定'
   const progress = `${nameOf(thread.plantedChapter)}埋设, 已释放${thread.clues.length}条线索, ${reveal}`
-  return `${thread.foreshadowingId}[${thread.status}]: ${thread.description} (${progress})`
+  return `${thread.title || thread.foreshadowingId}[${thread.status}]: ${thread.description} (${progress})`
 }
 
 const authorThreadLine = ({ title, description }: { title: string; description: string }) => `${title}: ${description}`
@@ -260,7 +260,7 @@ export function recordsTelling(
     const steps = listed('线索', clues, '；', CLUES) + rewrittenNote(thread, nameOf)
     return {
       thread,
-      told: telling([thread.description, ...clues].join('\n')),
+      told: telling([thread.knownBy, thread.description, ...clues].join('\n')),
       text: `未收的伏笔：${thread.title || thread.description}（${nameOf(thread.plantedChapter)}埋下）${steps}`,
     }
   })

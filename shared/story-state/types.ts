@@ -27,6 +27,8 @@ export interface ForeshadowingState {
   title?: string
   type: string
   description: string
+  /** Of the author's own, its names and what its record says: so plans may speak of it. It is told nobody. */
+  knownBy?: string
   status: string
   plantedChapter: number
   plantedMethod: string

@@ -63,7 +63,7 @@ export const STORY_STATE_TABLES: Record<(typeof STORY_STATE_TYPES)[number], Stor
   story_foreshadowing: storyTable(
     'story_foreshadowing',
     ['foreshadowing_id'],
-    defineCodec<StoredState & Omit<ForeshadowingState, 'title'>>({
+    defineCodec<StoredState & Omit<ForeshadowingState, 'title' | 'knownBy'>>({
       ...common,
       foreshadowingId: text,
       type: text,

@@ -16,6 +16,7 @@ import { applyListOrderOfCloud, numberPlaces, placeReturnedRecords, readListOrde
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { deleteTiesOf, deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
 import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
+import { holdsTeamText } from '../state/binding'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
@@ -60,9 +61,8 @@ interface AppliedRecords {
 const LISTED_TYPES = ['chapter', 'outline_volume', 'plot_thread']
 const PLAN_TYPES = ['chapter', 'outline_item']
 
-const ANY_TIE = `SELECT 1 FROM chapters AS chapter
-  JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
-  WHERE chapter.project_id = ? LIMIT 1`
+const ANY_TIE = `SELECT 1 FROM chapters JOIN outline_items AS item USING (project_id)
+  WHERE project_id = ? AND item.id = outline_item_id LIMIT 1`
 
 function readPlanUnits(db: SqliteDatabase, projectId: string): Set<string> {
   const sql = 'SELECT id FROM chapters WHERE project_id = ? UNION SELECT id FROM outline_items WHERE project_id = ?'
@@ -148,7 +148,7 @@ export function applyWorkspaceEntityPatches(
     // A whole novel has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
     const isTiedBook = unitsBefore.size === 0 && !isDrama(db, projectId) && statement(db, ANY_TIE).get(projectId)
     const planned =
-      bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
+      bringsEpisodes && holdsTeamText(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
     // A new episode must not find the plot of one that has gone. In a new copy, all have still to find theirs.
     const deletedItems = unitsBefore.size > 0 ? deleteItems() : []
     const linked =
@@ -157,7 +157,7 @@ export function applyWorkspaceEntityPatches(
         : []
 
     const records = written.filter(({ op }) => op === 'upsert')
-    const carryToItems = planned ? carryEpisodesToItems : carryPlotsToItems
+    const carryToItems = planned && isDrama(db, projectId) ? carryEpisodesToItems : carryPlotsToItems
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }

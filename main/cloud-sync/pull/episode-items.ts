@@ -13,9 +13,12 @@ import { entityKey } from '@shared/cloud-sync/entity-types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { followNumber } from '@shared/outline/moved-numbers'
+import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
+import { resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody, hasOwnName } from '@shared/text/episode-titles'
+import { withNumber } from '@shared/text/unit-titles'
 import { conflictUnder, extractOutlineConflict } from '@shared/transfer/outline-units'
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -129,22 +132,17 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-const TIED = `SELECT chapter.summary, chapter.word_count, item.summary AS plot FROM chapters AS chapter
-  JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
-  WHERE chapter.project_id = ? AND chapter.volume_id = ?`
+/** Elsewhere, earlier studios gave most blank chapters sentences of their own, which must not take the place of the plots. */
+const VOLUMES_OF_PLOTS = `SELECT chapter.volume_id AS id FROM chapters AS chapter JOIN outline_items AS item USING (project_id)
+  WHERE project_id = ? AND item.id = outline_item_id GROUP BY chapter.volume_id
+  HAVING total(chapter.summary = item.summary) >= total(word_count = 0 AND chapter.summary NOT IN (item.summary, ?))`
 
-/** Earlier studios gave the blank chapters of a volume sentences of their own, which must not take the place of its plots. */
-function areChaptersPlots(db: SqliteDatabase, projectId: string, volumeId: unknown): boolean {
-  const tied = statement(db, TIED).all(projectId, volumeId)
-  const told = tied.filter(({ summary, plot }) => summary === plot)
-  const others = tied.filter((row) => !row.word_count && row.summary !== row.plot && !isPlaceholderSummary(row.summary))
-  return told.length >= others.length
-}
+/** Only the first upload says which item a chapter tells. One that has gone to another since has the plot of that. */
+const TIE_BY_PLOTS = `UPDATE chapters SET outline_item_id = item.id FROM (SELECT id, summary FROM outline_items
+  WHERE project_id = ? GROUP BY summary) AS item WHERE project_id = ? AND item.summary = chapters.summary
+  AND item.summary NOT IN (?, (SELECT summary FROM outline_items WHERE id = outline_item_id))`
 
-/**
- * In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. Those of a
- * new copy are as they were first uploaded, and have one time with the chapters that nobody has changed since.
- */
+/** In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. */
 export function carryPlotsToItems(
   db: SqliteDatabase,
   projectId: string,
@@ -152,28 +150,30 @@ export function carryPlotsToItems(
   former: ReadonlyMap<string, StoredChapter>,
   arriving: ReadonlyMap<string, string>,
 ): string[] {
-  if (!holdsTeamText(db, projectId)) return []
-  const isPlanHere = readItemIds(db, projectId).length > 0
-  const plots = 'SELECT summary, word_count FROM chapters WHERE project_id = ? AND outline_item_id = ?'
+  if (chapterIds.length === 0 || !holdsTeamText(db, projectId)) return []
+  const [itemIds, blank] = [readItemIds(db, projectId), resolveFallbackChapterSummary('novel')]
+  if (itemIds.every((id) => arriving.has(id))) statement(db, TIE_BY_PLOTS).run(projectId, projectId, blank)
+  const volumesOfPlots = statement(db, VOLUMES_OF_PLOTS).all(projectId, blank)
+  const plots = 'SELECT summary FROM chapters WHERE project_id = ? AND outline_item_id = ? AND (word_count = 0 OR ?)'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: cellText(chapter?.outline_item_id) })
     // Its item lies on a teammate's machine. What is noted down here under its number may be another story.
-    if (!item && isPlanHere) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
+    if (!item && itemIds.length > 0) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
     if (!chapter || !item || !isPlanned(chapter)) return []
-    const [itemId, title] = [cellText(item.id), cellText(item.title)]
-    const [time, itemTime] = [id, itemId].map((each) => arriving.get(each))
-    const isOlder = time && itemTime && time !== itemTime && !plannedRange({ title })
-    const summary = isOlder ? item.summary : former.get(id)?.summary
-    if (chapter.summary === summary || item.summary !== summary) return []
-    if (isOlder && !areChaptersPlots(db, projectId, chapter.volume_id)) return []
-    const isOther = (plot: Row) =>
-      (isOlder || !plot.word_count) && plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
-    if (statement(db, plots).all(projectId, itemId).some(isOther)) return []
+    const [itemId, title, name] = [cellText(item.id), cellText(item.title), cellText(chapter.title)]
+    // The items of a new copy have one time with the chapters that nobody has published since the first upload.
+    const isLater = arriving.has(itemId) && arriving.get(itemId) !== arriving.get(id) && !plannedRange({ title })
+    const isOlder = isLater && volumesOfPlots.some((volume) => volume.id === chapter.volume_id)
+    if (chapter.summary === item.summary || !(isOlder || item.summary === former.get(id)?.summary)) return []
+    const isOther = (plot: Row) => plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
+    if (statement(db, plots).all(projectId, itemId, Number(isOlder)).some(isOther)) return []
     // A chapter that waits for another plot has lost the one that was deleted on a teammate's machine.
-    const isWaiting = isPlaceholderSummary(chapter.summary) && !hasOwnName(cellText(chapter.title))
+    const isWaiting = isPlaceholderSummary(chapter.summary) && !hasOwnName(name)
     const plot = isWaiting ? { summary: chapter.summary, conflict: '' } : plotOf(chapter, item)
-    return retell(db, projectId, chapter, item, plot)
+    const number = unitNumberOf(title) ?? unitNumberOf(name) ?? 0
+    const named = isOlder && (isWaiting || hasOwnName(name)) && { title: withNumber(name, number) }
+    return retell(db, projectId, chapter, item, { ...plot, ...named })
   })
 }
 

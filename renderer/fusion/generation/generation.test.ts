@@ -176,7 +176,11 @@ test('what is new stays when the author takes back what has been replaced, and c
   await scripts.generateSelectedEpisodeRange(1, 2)
   studio.undo()
   expect([slot(1)?.draft?.summary, slot(2)?.draft?.summary]).toEqual(['过江。', '旧'])
-  studio.undo()
+  await write(2)
+  expect([told.at(-1), slot(2)?.scriptDraft?.status]).toEqual([expect.stringContaining('请重新生成'), 'stale'])
+  studio.redo()
+  expect(slot(2)?.scriptDraft?.status).toBe('candidate')
+  while (studio.canUndo) studio.undo()
   await write(1)
   expect(told.at(-1)).toBe('第1集剧本已确认并写入正式正文。')
 })
@@ -194,6 +198,25 @@ test('a script comes back with the outline and the blocks that it was written fr
   expect(scriptAfter('undo')).toMatchObject({ screenplay: '旧', status: 'candidate' })
   scriptAfter('redo')
   expect(scriptAfter('redo')).toMatchObject({ screenplay: '第1集正文', status: 'candidate' })
+})
+
+test('whoever takes new outlines back while their scripts are written keeps the old scripts', async () => {
+  const board = await openBoard(({ task, context }) => {
+    if (task === 'short-drama-fusion-script' && context.episodeNumber === 2) board.studio.undo()
+    return {}
+  })
+  const { studio, outlines, scripts, slot, put, asked } = board
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft(), scriptDraft: aScript({ screenplay: '旧' }) })
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 3, isRewrite: true })
+  await scripts.generateSelectedEpisodeRange(1, 3)
+  const texts = () => [1, 2, 3].map((number) => slot(number)?.scriptDraft?.screenplay)
+  expect([asked.length, texts()]).toEqual([3, ['旧', '旧', '旧']])
+  studio.redo()
+  expect(texts()).toEqual(['第1集正文', '第2集正文', '旧'])
+  await scripts.generateEpisodeScript(2, '快一点')
+  expect(texts()).toEqual(['旧', '旧', '旧'])
+  studio.redo()
+  expect(texts()).toEqual(['第1集正文', '第2集正文', '旧'])
 })
 
 test('an outline whose material changed while it was written is out of date', async () => {
@@ -563,9 +586,10 @@ test('an episode that its author has taken out of the plan is written only when 
   const { store, studio, sync, put, slot, outlines, scripts, asked } = await openBoard()
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲${number}` }) })
   sync([1, 2, 3])
-  const isWhole = () => hasAllOutlines({ ...studio.board!, episodes: studio.board!.episodes.slice(0, 3) }, store)
   await store.deleteOutlineItem(slot(2)!.outlineItemId)
-  expect(isWhole()).toBe(true)
+  const { episodes } = studio.board!
+  const isWhole = (count: number) => hasAllOutlines({ ...studio.board!, episodes: episodes.slice(0, count) }, store)
+  expect([3, 4].map(isWhole)).toEqual([true, false])
   await outlines.generateOutlineRange({ start: 1, end: 3, isRewrite: true })
   expect(asked.splice(0)).toEqual([['short-drama-fusion-outline-batch', [1, 3]]])
   await outlines.generateOutlineRange({ start: 1, end: 3 })
@@ -596,7 +620,11 @@ test('only what is missing is ordered; a rewrite can be taken back', async () =>
 })
 
 test('a step back leaves scripts in their chapters, and brings back what they have replaced there', async () => {
-  const { store, studio, scripts, write, put, slot } = await openBoard()
+  const told: string[] = []
+  const { store, studio, scripts, write, put, slot } = await openBoard(({ context }) => {
+    told.push(JSON.stringify(context.neighborEpisodes))
+    return {}
+  })
   for (const number of [1, 2]) {
     put(number, {
       draft: aDraft({ title: `第${number}集：甲` }),
@@ -618,6 +646,9 @@ test('a step back leaves scripts in their chapters, and brings back what they ha
   }
   expect([after('undo'), after('undo'), after('redo'), after('undo')]).toEqual([present, former, present, former])
   while (studio.canUndo) expect(after('undo')).toEqual(former)
+  put(3, { draft: aDraft() })
+  await scripts.generateEpisodeScript(3)
+  expect(told.at(-1)).toContain('第2集正文')
   await write(2)
   expect([slot(2)?.scriptDraft?.status, store.chapters.find(({ id }) => id === chapterId)?.content]).toEqual([
     'confirmed',

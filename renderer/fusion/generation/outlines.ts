@@ -90,21 +90,19 @@ async function requestGroup(
     },
     failureText: `${outlineShort}生成失败`,
   })
-  const returned = result.episodes.filter(({ summary }) => summary.trim())
-  const replaced = run.board().episodes.filter(({ episodeNumber }) => inputs.has(episodeNumber))
   const told = { through: numbers.at(-1) ?? 0, written: 'outline' } as const
+  const missing: number[] = []
   // One by one, since only what takes the place of another is a step. What is new stays when that is taken back.
-  for (const { episodeNumber, draft } of replaced) {
-    const outline = returned.find((one) => one.episodeNumber === episodeNumber)
-    const noted = inputs.get(episodeNumber)
-    if (!outline || !noted) continue
-    const store: BoardChange = (held) =>
-      storeOutline(withLedger(held, result.continuityLedger, told), outline, noted, instruction)
-    run.keep(store, { asStep: !!draft })
+  for (const [number, noted] of inputs) {
+    const outline = result.episodes.findLast((one) => one.episodeNumber === number && one.summary.trim())
+    const slot = findEpisode(run.board(), number)
+    if (outline && slot) {
+      const store: BoardChange = (held) =>
+        storeOutline(withLedger(held, result.continuityLedger, told), outline, noted, instruction)
+      run.keep(store, { asStep: !!slot.draft })
+      noteMade(run.projectId, 'outline', [slot])
+    } else missing.push(number)
   }
-  const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
-  const made = replaced.filter(({ episodeNumber }) => !missing.includes(episodeNumber))
-  noteMade(run.projectId, 'outline', made)
   if (missing.length > 0) {
     const text = `第${missing.join('、')}${unit}未返回${outlineShort}`
     const { refusal } = result

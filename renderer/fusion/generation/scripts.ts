@@ -67,14 +67,15 @@ async function writeScript(
       ],
     }
   })
-  const present = run.board()
   const result = { script, inputs, instruction: rewriteInstruction.trim(), warnings }
-  // An earlier board keeps its own, unless this one fits there too.
-  const takes = (held: FusionWorkspaceState) =>
-    held === present ||
-    !findEpisode(held, episodeNumber)?.scriptDraft ||
-    currentInputFingerprint(held, episodeNumber, inputs.evidence) === inputs.fingerprint
-  run.keep((held) => (takes(held) ? storeScript(held, episodeNumber, result) : held), { asStep: isRewrite })
+  // A board keeps its own where only that fits, also if its author has gone back there meanwhile.
+  const takes = (held: FusionWorkspaceState) => {
+    const own = findEpisode(held, episodeNumber)?.scriptDraft
+    const isDue = !own || (own.status !== 'candidate' && held === run.board())
+    return isDue || currentInputFingerprint(held, episodeNumber, inputs.evidence) === inputs.fingerprint
+  }
+  const asStep = isRewrite && takes(run.board())
+  run.keep((held) => (takes(held) ? storeScript(held, episodeNumber, result) : held), { asStep })
 }
 
 export function createScriptGeneration(
@@ -114,6 +115,8 @@ export function createScriptGeneration(
 
     async function write(episode: FusionEpisodeSlot): Promise<void> {
       const { episodeNumber } = episode
+      // Whoever has taken new outlines back meanwhile has the scripts of the old ones again.
+      if (series && run.scriptsWanted(episodeNumber, episodeNumber, isRewrite).length === 0) return void made++
       run.mark({ scripts: { groupId: group.id, episodeNumber } })
       if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
       const request = () => writeScript(run, group, episodeNumber, options)

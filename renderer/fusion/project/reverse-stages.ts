@@ -19,10 +19,9 @@ export const REVERSE_STAGE_LABELS: Record<FusionReverseStageId, string> = {
 }
 
 /** Derived material needs all outlines in the project, but for those that their author has deleted there. */
-export function hasAllOutlines({ episodes }: FusionWorkspaceState, store: AppStore): boolean {
-  const told = episodes.filter((episode) => !isDeletedThere(store, episode))
-  return told.length > 0 && told.every(({ appliedAt }) => appliedAt !== '')
-}
+export const hasAllOutlines = ({ episodes }: FusionWorkspaceState, store: AppStore): boolean =>
+  episodes.every((episode) => episode.appliedAt !== '' || isDeletedThere(store, episode)) &&
+  !episodes.every((episode) => isDeletedThere(store, episode))
 
 export const changeStage = (
   board: FusionWorkspaceState,

@@ -6,7 +6,7 @@ import { carryHeading, isHeading } from '@shared/chapters/heading'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
 import { buildFusionContinuitySnapshot, withLedger } from '@shared/fusion/continuity'
 import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
-import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { errorMessage } from '@shared/values'
@@ -28,15 +28,12 @@ const WORDS = {
   lost: '正式正文写回校验失败，剧本候选仍已保留。',
 }
 
-/** No step back takes a script out of its chapter again. What it has replaced there comes back as one to be written in. */
-const afterWriting =
-  (chapterId: string, screenplay: string, replaced: FusionScriptDraft | null) =>
-  (slot: FusionEpisodeSlot): FusionEpisodeSlot => {
-    const { scriptDraft: held } = slot
-    if (held?.screenplay === screenplay) return { ...slot, chapterId, scriptDraft: { ...held, status: 'confirmed' } }
-    if (!replaced || (held && held.status !== 'confirmed')) return slot
-    return { ...slot, scriptDraft: { ...replaced, status: 'candidate' } }
-  }
+/** On every step, the confirmed script is the last one written in. What that has replaced may be written in again. */
+function afterWriting({ scriptDraft: held }: FusionEpisodeSlot, by: FusionEpisodeSlot, replaced: typeof held) {
+  if (held && held.screenplay === by.scriptDraft?.screenplay) return { ...held, status: 'confirmed' as const }
+  const wasThere = replaced && (!held || held.status === 'confirmed')
+  return wasThere ? { ...replaced, status: 'candidate' as const } : held
+}
 
 function withConfirmedScript(board: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
   const script = findEpisode(board, episodeNumber)?.scriptDraft
@@ -83,9 +80,9 @@ export async function applyScriptToFormal(
   const fingerprint = episodeOf(board)?.scriptDraft?.inputFingerprint
   if (isElsewhere()) return
   if (fingerprint && !isInputFingerprintCurrent(fingerprint, board, episodeNumber, evidence)) {
-    change((held) =>
-      changeEpisode(held, episodeNumber, (slot) => ({ ...slot, scriptDraft: staleScript(slot.scriptDraft) })),
-    )
+    const asStale = (slot: FusionEpisodeSlot) => ({ ...slot, scriptDraft: staleScript(slot.scriptDraft) })
+    // A step back or forth may bring what it was written from.
+    change((held) => (held === board ? changeEpisode(held, episodeNumber, asStale) : held))
     messages.warning('本集正文候选与当前剧情卡/分配计划不一致，请重新生成。')
     return
   }
@@ -116,7 +113,7 @@ export async function applyScriptToFormal(
   const replacement = { html, titleAsked, words: WORDS }
   const failure = await replaceBody(store, { projectId, chapterId }, replacement).then(() => undefined, errorMessage)
   if (failure !== undefined) return void messages.error(failure)
-  const note = afterWriting(chapterId, slot.scriptDraft!.screenplay, replaced)
+  const note = (held: FusionEpisodeSlot) => ({ ...held, chapterId, scriptDraft: afterWriting(held, slot, replaced) })
   change((present) => changeEpisode(present, episodeNumber, note))
   studio.updateState((present) => withConfirmedScript(present, episodeNumber), { projectId, order: WRITING })
   const number = unitNumberOf(titleAsked) ?? episodeNumber

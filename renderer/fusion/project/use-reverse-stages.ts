@@ -6,6 +6,7 @@ import { readReversePayload } from '@shared/fusion/reverse-forms'
 import type { FusionReverseStageId } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { bindRelationships, describeOpenEnds } from '@shared/opening/references'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { errorMessage, recordList, scalarText } from '@shared/values'
 import { computed, reactive, ref } from 'vue'
 import { withFormalOutline } from '../formal-texts'
@@ -88,7 +89,7 @@ export function useReverseStages(messages: StudioMessages) {
             .filter((slot) => !isDeletedThere(book, slot))
             .map((slot) => withFormalOutline(slot, book))
             .map(({ episodeNumber, draft }) => ({
-              episodeNumber,
+              episodeNumber: unitNumberOf(draft?.title ?? '') ?? episodeNumber,
               title: draft?.title ?? '',
               conflict: draft?.conflict ?? '',
               summary: draft?.summary ?? '',
