@@ -245,6 +245,17 @@ test('an outline whose material changed while it was written is out of date', as
   expect([slot(2), slot(3)]).toMatchObject([{ draft: { summary: '过江。' }, dirty: true }, { dirty: false }])
 })
 
+test('the text in the drama does not hide a new script whose material changed while it was written', async () => {
+  const { store, studio, scripts, slot, put, write } = await openBoard(() => {
+    studio.updateState((board) => addSingleSource(board, 1, aBlock('new')))
+    return {}
+  })
+  put(1, { draft: aDraft(), scriptDraft: aScript({ screenplay: '旧' }) })
+  await write(1)
+  await scripts.generateEpisodeScript(1, '短一点')
+  expect(asInProject(store, slot(1)!).scriptDraft).toMatchObject({ screenplay: '第1集正文', status: 'candidate' })
+})
+
 test('whoever deletes the project while it is written to is told, and the rest is not asked for', async () => {
   const board = await openBoard(async () => {
     await board.store.deleteProject(board.store.selectedProjectId)
