@@ -127,7 +127,7 @@ function withoutFormerTies(board: FusionWorkspaceState, workspace: ProjectWorksp
   return { ...board, adaptationRelationshipLedger }
 }
 
-/** What was ordered before the present text was written in may follow it there, but nothing goes on from it. */
+/** A candidate without a time is older than the text in the project. It may be written in, but nothing goes on from it. */
 export const withoutFormer = (slot: FusionEpisodeSlot): FusionEpisodeSlot =>
   slot.scriptDraft?.status === 'candidate' && !slot.scriptDraft.generatedAt ? { ...slot, scriptDraft: null } : slot
 

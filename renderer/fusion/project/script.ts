@@ -28,7 +28,7 @@ const WORDS = {
   lost: '正式正文写回校验失败，剧本候选仍已保留。',
 }
 
-/** On every step, the confirmed script is the last one written in. Those before it lose their time, and may follow it. */
+/** On every step, the confirmed script is the last one written in. Older ones lose their time, and may be written in again. */
 function afterWriting({ scriptDraft: held }: FusionEpisodeSlot, by: FusionEpisodeSlot, replaced: typeof held) {
   if (held && held.screenplay === by.scriptDraft?.screenplay) return { ...held, status: 'confirmed' as const }
   if (!replaced || (held && held.status !== 'confirmed')) return held && { ...held, generatedAt: '' }
