@@ -120,7 +120,7 @@ interface ScriptResult {
   warnings: readonly string[]
 }
 
-/** A script is out of date at once on a board with another outline or material. One without any may still get the same. */
+/** Out of date at once where it doesn't fit, unless an outline is still to come or the drama's text would hide it. */
 export function storeScript(
   board: FusionWorkspaceState,
   episodeNumber: number,
@@ -147,7 +147,7 @@ export function storeScript(
       inputFingerprint: fingerprint,
       generatedAt: notedAt,
       instruction: instruction || board.globalInstruction,
-      status: isCurrent || !episode.draft ? 'candidate' : 'stale',
+      status: isCurrent || !episode.draft || episode.scriptDraft?.status === 'confirmed' ? 'candidate' : 'stale',
       error: '',
     },
   }))
