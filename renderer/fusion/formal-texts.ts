@@ -40,11 +40,10 @@ export function withFormalOutline(slot: FusionEpisodeSlot, book: Book): FusionEp
 }
 
 /** As the project numbers these episodes, or will once it has them. */
-export function numbersThere(store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) {
-  const places = placesInBook(store, store.selectedProjectId, board, board.projectKind === 'novel')
-  const asked = places.filter(({ slot }) => slot && episodes.includes(slot))
-  return asked.map(({ slot, chapter }) => numberOf(chapter) ?? slot!.episodeNumber).sort((a, b) => a - b)
-}
+export const numbersThere = (store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) =>
+  placesInBook(store, store.selectedProjectId, board, board.projectKind === 'novel')
+    .flatMap(({ slot, chapter }) => (slot && episodes.includes(slot) ? (numberOf(chapter) ?? slot.episodeNumber) : []))
+    .sort((a, b) => a - b)
 
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */
 export function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
@@ -128,12 +127,17 @@ function withoutFormerTies(board: FusionWorkspaceState, workspace: ProjectWorksp
   return { ...board, adaptationRelationshipLedger }
 }
 
+/** A candidate without a time is older than the text in the project. It may be written in, but nothing goes on from it. */
+export const withoutFormer = (slot: FusionEpisodeSlot): FusionEpisodeSlot =>
+  slot.scriptDraft?.status === 'candidate' && !slot.scriptDraft.generatedAt ? { ...slot, scriptDraft: null } : slot
+
 /** For a request on the episodes `asked`: the board itself keeps what its candidates were made from. */
 export async function withFormalTexts(
   store: AppStore,
   board: FusionWorkspaceState,
   asked: readonly number[],
   projectId: string,
+  isRewrite = false,
 ): Promise<FusionWorkspaceState> {
   const episodes: FusionEpisodeSlot[] = []
   const workspace = store.getProjectWorkspace(projectId)
@@ -148,15 +152,13 @@ export async function withFormalTexts(
       if (slot.scriptDraft?.continuityLedger === continuityLedger) continuityLedger = ''
       continue
     }
-    // What was once replaced there may be written in again, but nothing goes on from it.
-    const isFormer = !isAsked && slot.scriptDraft?.status === 'candidate' && !slot.scriptDraft.generatedAt
-    const read = isFormer ? { ...slot, scriptDraft: null } : slot
+    const read = isAsked && isRewrite ? slot : withoutFormer(slot)
     let present = withNamedItem(await withFormalText(store, read, projectId), workspace)
     const { scriptDraft } = present
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
     if (scriptDraft?.status === 'confirmed' && !isOfText(mark, scriptDraft.screenplay, renamed)) {
       // So things stood behind the former text.
-      if (scriptDraft.continuityLedger === continuityLedger) continuityLedger = ''
+      if (slot.scriptDraft?.continuityLedger === continuityLedger) continuityLedger = ''
       present = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
       // The episodes around it go on from what its author has written, not from the outline. A long one is cut at its end.
       const summary = endingBeside(scriptDraft.screenplay) + toldPlot(workspace, chapter, scriptDraft.screenplay)

@@ -23,7 +23,7 @@ import { numberOf, unitNumberOf } from '@shared/outline/next-number'
 import { nameRanges } from '@shared/story-state/prompt-text'
 import { clamp, uniqueBy } from '@shared/values'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
-import { asInProject, numbersThere } from './formal-texts'
+import { asInProject, numbersThere, withoutFormer } from './formal-texts'
 import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
@@ -95,7 +95,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const { board } = studio
     const placed = placedSourceIds(board)
     const unplacedCount = board.stagedSources.filter(({ id }) => !placed.has(id)).length
-    const all = episodesWithin(board, start, end)
+    const all = episodesWithin(board, start, end).map(withoutFormer)
     const missing = all.filter(wants(store.selectedProjectId, 'outline'))
     const asked = [missing, rewritable(store, all)].find(({ length }) => length > 0) ?? all
     const played = asked.map(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at))
@@ -302,9 +302,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     approveGroup,
     applySingleEpisode,
     applyScript,
-    undo() {
-      if (studio.undo() === WRITING) messages.info('撤销不会动已写入作品的正文；要换回旧正文，请用历史版本。')
-    },
+    undo: () => studio.undo() === WRITING && messages.info('撤销不会动已写入作品的正文；要换回旧正文，请用历史版本。'),
     /** While scripts are written or applied, no other is begun. */
     isScriptBusy: computed(() => isApplying.value || marks.open.scripts !== undefined),
   })

@@ -73,7 +73,7 @@ const PANELS: Record<SidebarId, Panel> = {
     icon: ListTree,
     component: defineAsyncComponent(() => import('./outline/OutlinePanel.vue')),
     staysHere: ({ counter, volume }) =>
-      `${STAYS_HERE}；${volume}名${counter === '集' ? '、分集的剧情描述，以及还没写的分集的标题，' : '和还没写的章节的剧情描述'}会随正文发布`,
+      `${STAYS_HERE}；${volume}名${counter === '集' ? '、分集的剧情描述，以及还没写的分集的标题，' : '和空白章节的剧情描述'}会随正文发布`,
     showsFocus: true,
   },
   fusion: {

@@ -15,23 +15,14 @@ import type {
 import { adaptationScriptLengthWarning, normalizeGeneratedTitle, normalizeGeneratedWordTarget } from './words'
 
 /** What an outline or a script is written from, noted before the request goes out. */
-export interface GenerationInputs {
-  evidence: FusionEpisodeEvidence
-  fingerprint: string
-  material: string
-  /** The time of the outline on each board that takes it: a script fits only the very same outline. */
-  notedAt: string
-}
+export type GenerationInputs = ReturnType<typeof noteInputs>
 
-export function noteInputs(
-  board: FusionWorkspaceState,
-  episodeNumber: number,
-  evidence: FusionEpisodeEvidence,
-): GenerationInputs {
+export function noteInputs(board: FusionWorkspaceState, episodeNumber: number, evidence: FusionEpisodeEvidence) {
   return {
     evidence,
     fingerprint: currentInputFingerprint(board, episodeNumber, evidence),
     material: materialFingerprint(board, episodeNumber, evidence),
+    /** The time of the outline on each board that takes it: a script fits only the very same outline. */
     notedAt: nowIso(),
   }
 }
@@ -129,7 +120,7 @@ interface ScriptResult {
   warnings: readonly string[]
 }
 
-/** The fingerprint stays that of the request, so a script whose outline or material changed meanwhile is refused later. */
+/** Out of date at once where it doesn't fit, unless an outline is still to come or the drama's text would hide it. */
 export function storeScript(
   board: FusionWorkspaceState,
   episodeNumber: number,
@@ -137,6 +128,7 @@ export function storeScript(
 ): FusionWorkspaceState {
   const { evidence, fingerprint, notedAt } = inputs
   const { screenplay, continuityLedger = '', validationWarnings = [] } = script
+  const isCurrent = currentInputFingerprint(board, episodeNumber, evidence) === fingerprint
   const told = withLedger(board, continuityLedger, { through: episodeNumber, written: 'script' })
   const stored = changeEpisode(told, episodeNumber, (episode) => ({
     ...episode,
@@ -155,7 +147,7 @@ export function storeScript(
       inputFingerprint: fingerprint,
       generatedAt: notedAt,
       instruction: instruction || board.globalInstruction,
-      status: 'candidate',
+      status: isCurrent || !episode.draft || episode.scriptDraft?.status === 'confirmed' ? 'candidate' : 'stale',
       error: '',
     },
   }))

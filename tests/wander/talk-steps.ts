@@ -185,6 +185,42 @@ export const TALK_STEPS: Steps = {
       await accept(author, newestOf(waitingIn(author, chapterId)), () => ai.acceptAllEditProposals(isHere))
     },
   },
+  /** He has a text made anew, takes one version and goes back on it: another one comes into its very place. */
+  chooseAgain: {
+    weight: 3,
+    async run(author, random) {
+      if (author.hasOtherWindow) return false
+      const { id: chapterId } = random.pick(author.chapters)
+      const another = () => Array.from({ length: random.between(1, 3) }, () => author.sentence(random))
+      const wish = { chapterId, operation: 'append', place: '', lines: another(), turn: ++author.serial } as const
+      const first = await ask(author, wish)
+      const versions = [first]
+      while (versions.length < 2 || random.chance(0.5))
+        versions.push(await ask(author, { ...wish, lines: another() }, { again: first }))
+      const press = async (one: Asked) => {
+        const card = cardOf(author, one)
+        if (!card) throw new Fault('assistant-gone', one.lines.join())
+        await author.page.assistant().acceptEditProposal(card.proposalId)
+      }
+      const [chosen, ...others] = random.shuffle(versions)
+      await accept(author, [chosen!], () => press(chosen!))
+      for (const other of others) {
+        if (random.chance(0.3)) await author.write(chapterId, [...author.textOf(chapterId), author.sentence(random)])
+        if (random.chance(0.3)) await author.undo(random.between(1, 2))
+        const text = author.textOf(chapterId)
+        const { lines = [] } = versions.find((one) => isIn(text, one)) ?? {}
+        const at = lines.length ? text.indexOf(lines[0]!) : text.length
+        const meant = text.toSpliced(at, lines.length, ...other.lines)
+        author.keep(chapterId)
+        await press(other)
+        await author.save()
+        const now = await author.read(chapterId)
+        if (now.join() !== meant.join())
+          throw new Fault('assistant-swap', [...text, '  was to become', ...meant, '  and says', ...now].join('\n'))
+        author.means(chapterId, meant)
+      }
+    },
+  },
   turnDown: {
     weight: 1,
     async run(author, random) {

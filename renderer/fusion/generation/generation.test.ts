@@ -176,9 +176,24 @@ test('what is new stays when the author takes back what has been replaced, and c
   await scripts.generateSelectedEpisodeRange(1, 2)
   studio.undo()
   expect([slot(1)?.draft?.summary, slot(2)?.draft?.summary]).toEqual(['过江。', '旧'])
+  expect(slot(2)?.scriptDraft?.status).toBe('stale')
+  studio.redo()
+  expect(slot(2)?.scriptDraft?.status).toBe('candidate')
+  while (studio.canUndo) studio.undo()
+  await write(1)
+  expect(told.at(-1)).toBe('第1集剧本已确认并写入正式正文。')
+})
+
+test('an outline that the project has stays with its script when the author takes back its order', async () => {
+  const { studio, outlines, scripts, sync, slot, write, told } = await openBoard()
+  for (const number of [1, 2]) await outlines.generateSingleEpisode(number, '')
+  sync([1])
+  await scripts.generateSelectedEpisodeRange(1, 2)
+  while (studio.canUndo) studio.undo()
+  expect([1, 2].map((number) => slot(number)?.draft?.status)).toEqual(['confirmed', undefined])
   await write(2)
   expect([told.at(-1), slot(2)?.scriptDraft?.status]).toEqual([expect.stringContaining('请重新生成'), 'stale'])
-  studio.redo()
+  while (studio.canRedo) studio.redo()
   expect(slot(2)?.scriptDraft?.status).toBe('candidate')
   while (studio.canUndo) studio.undo()
   await write(1)
@@ -205,12 +220,13 @@ test('whoever takes new outlines back while their scripts are written keeps the 
     if (task === 'short-drama-fusion-script' && context.episodeNumber === 2) board.studio.undo()
     return {}
   })
-  const { studio, outlines, scripts, slot, put, asked } = board
+  const { studio, outlines, scripts, slot, put, asked, told } = board
   for (const number of [1, 2, 3]) put(number, { draft: aDraft(), scriptDraft: aScript({ screenplay: '旧' }) })
   await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 3, isRewrite: true })
   await scripts.generateSelectedEpisodeRange(1, 3)
   const texts = () => [1, 2, 3].map((number) => slot(number)?.scriptDraft?.screenplay)
   expect([asked.length, texts()]).toEqual([3, ['旧', '旧', '旧']])
+  expect(told.slice(1)).toEqual([expect.stringMatching(/第2集仍是原来的正文.*“AI 调用记录”/)])
   studio.redo()
   expect(texts()).toEqual(['第1集正文', '第2集正文', '旧'])
   await scripts.generateEpisodeScript(2, '快一点')
@@ -227,6 +243,17 @@ test('an outline whose material changed while it was written is out of date', as
   await outlines.generateSingleEpisode(2, '')
   await outlines.generateSingleEpisode(3, '')
   expect([slot(2), slot(3)]).toMatchObject([{ draft: { summary: '过江。' }, dirty: true }, { dirty: false }])
+})
+
+test('the text in the drama does not hide a new script whose material changed while it was written', async () => {
+  const { store, studio, scripts, slot, put, write } = await openBoard(() => {
+    studio.updateState((board) => addSingleSource(board, 1, aBlock('new')))
+    return {}
+  })
+  put(1, { draft: aDraft(), scriptDraft: aScript({ screenplay: '旧' }) })
+  await write(1)
+  await scripts.generateEpisodeScript(1, '短一点')
+  expect(asInProject(store, slot(1)!).scriptDraft).toMatchObject({ screenplay: '第1集正文', status: 'candidate' })
 })
 
 test('whoever deletes the project while it is written to is told, and the rest is not asked for', async () => {
@@ -655,6 +682,34 @@ test('a step back leaves scripts in their chapters, and brings back what they ha
     '<p>作者改过的</p>',
   ])
   expect(studio.undo()).toBe(WRITING)
+})
+
+test.each([
+  ['a script that was never there', false],
+  ['its former text', true],
+])('where steps back bring %s, orders go on from what the drama has', async (_, wasThere) => {
+  const told: string[] = []
+  const { studio, outlines, scripts, put, write } = await openBoard(({ task, context }) => {
+    const number = told.push(JSON.stringify(context))
+    const script = { screenplay: `稿${number}。`, continuityLedger: `稿${number}。之后` }
+    return task === 'short-drama-fusion-script' ? { result: { script } } : {}
+  })
+  put(1, { draft: aDraft({ title: '第1集：甲', summary: '过江。', endingHook: '灯灭了。' }) })
+  await scripts.generateEpisodeScript(1)
+  if (wasThere) await write(1)
+  await outlines.generateSingleEpisode(1, '')
+  await scripts.generateEpisodeScript(1)
+  await write(1)
+  studio.undo()
+  studio.undo()
+  await outlines.generateSingleEpisode(2, '')
+  await scripts.generateEpisodeScript(2)
+  await scripts.generateEpisodeScript(1, '短一点')
+  studio.undo()
+  await outlines.generateSingleEpisode(1, '')
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 1, isRewrite: true })
+  const textsIn = (context: string) => [...new Set(context.match(/稿[13]。/g))]
+  expect(told.slice(3).map(textsIn)).toEqual([['稿3。'], ['稿3。'], ['稿1。'], ['稿3。'], ['稿3。']])
 })
 
 test('a rewrite is taken back as a whole, also by an author who was in another work meanwhile', async () => {

@@ -91,21 +91,20 @@ async function requestGroup(
     failureText: `${outlineShort}生成失败`,
   })
   const told = { through: numbers.at(-1) ?? 0, written: 'outline' } as const
+  const { episodes, continuityLedger: ledger, refusal } = result
   const missing: number[] = []
   // One by one, since only what takes the place of another is a step. What is new stays when that is taken back.
   for (const [number, noted] of inputs) {
-    const outline = result.episodes.findLast((one) => one.episodeNumber === number && one.summary.trim())
+    const outline = episodes.findLast((one) => one.episodeNumber === number && one.summary.trim())
     const slot = findEpisode(run.board(), number)
     if (outline && slot) {
-      const store: BoardChange = (held) =>
-        storeOutline(withLedger(held, result.continuityLedger, told), outline, noted, instruction)
+      const store: BoardChange = (held) => storeOutline(withLedger(held, ledger, told), outline, noted, instruction)
       run.keep(store, { asStep: !!slot.draft })
       noteMade(run.projectId, 'outline', [slot])
     } else missing.push(number)
   }
   if (missing.length > 0) {
     const text = `第${missing.join('、')}${unit}未返回${outlineShort}`
-    const { refusal } = result
     throw refusal
       ? withFate('refused', new Error(`${text}。${refusedBy(refusal).message}`))
       : withFate('unusable', new Error(text))

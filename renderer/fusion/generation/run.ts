@@ -113,13 +113,13 @@ export function beginFusionRun() {
       return Boolean(wish.trim() || writingWishes) || projectConstraints.length > 0 || !isBlankBoard(board())
     },
     /** What a request tells of the project. */
-    boardToTell: (asked: readonly number[]) => withFormalTexts(store, board(), asked, projectId),
+    boardToTell: (asked: readonly number[], isRewrite?: boolean) =>
+      withFormalTexts(store, board(), asked, projectId, isRewrite),
     change,
-    /** Takes over what was generated. It fails when the project was deleted meanwhile. */
-    keep(update: BoardChange, { asStep = false } = {}): void {
+    /** Takes over what was generated, and answers whether it is shown. It fails when the project was deleted meanwhile. */
+    keep(update: BoardChange, { asStep = false } = {}): boolean {
       board()
-      if (asStep) studio.updateState(update, { projectId, order })
-      else change(update)
+      return asStep ? studio.updateState(update, { projectId, order }) : change(update)
     },
     readInputs,
     inSeries<Result>(name: FusionSeries, label: string, work: (series: Series) => Promise<Result>, total = 0) {

@@ -27,10 +27,10 @@ async function writeScript(
   { id }: FusionEpisodeGroup,
   episodeNumber: number,
   { isRewrite = false, rewriteInstruction = '' }: ScriptOptions,
-): Promise<void> {
+): Promise<boolean> {
   const inputs = (await run.readInputs(id, [episodeNumber])).get(episodeNumber)
-  if (!inputs) return
-  const board = await run.boardToTell([episodeNumber])
+  if (!inputs) return false
+  const board = await run.boardToTell([episodeNumber], isRewrite)
   const context = {
     ...run.ofProject(board, [episodeNumber], rewriteInstruction),
     ...buildCompactFusionScriptContext({
@@ -75,7 +75,7 @@ async function writeScript(
     return isDue || currentInputFingerprint(held, episodeNumber, inputs.evidence) === inputs.fingerprint
   }
   const asStep = isRewrite && takes(run.board())
-  run.keep((held) => (takes(held) ? storeScript(held, episodeNumber, result) : held), { asStep })
+  return run.keep((held) => (takes(held) ? storeScript(held, episodeNumber, result) : held), { asStep })
 }
 
 export function createScriptGeneration(
@@ -120,8 +120,8 @@ export function createScriptGeneration(
       run.mark({ scripts: { groupId: group.id, episodeNumber } })
       if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
       const request = () => writeScript(run, group, episodeNumber, options)
-      await (series ? series.order(request) : request())
-      made++
+      if (await (series ? series.order(request) : request())) made++
+      else messages.warning(`第${episodeNumber}集仍是原来的正文。新的在“AI 调用记录”里；没改别的话，“重做”会换上。`)
       noteMade(run.projectId, 'script', [episode])
     }
     function noteFailure(cause: unknown, { episodeNumber }: FusionEpisodeSlot): void {

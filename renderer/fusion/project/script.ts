@@ -28,11 +28,12 @@ const WORDS = {
   lost: '正式正文写回校验失败，剧本候选仍已保留。',
 }
 
-/** On every step, the confirmed script is the last one written in. What that has replaced may be written in again. */
+/** On every step, the confirmed script is the last one written in. Older ones lose their time, and may be written in again. */
 function afterWriting({ scriptDraft: held }: FusionEpisodeSlot, by: FusionEpisodeSlot, replaced: typeof held) {
   if (held && held.screenplay === by.scriptDraft?.screenplay) return { ...held, status: 'confirmed' as const }
-  const wasThere = replaced && (!held || held.status === 'confirmed')
-  return wasThere ? { ...replaced, status: 'candidate' as const } : held
+  if (!replaced || (held && held.status !== 'confirmed')) return held && { ...held, generatedAt: '' }
+  const continuityLedger = held?.screenplay === replaced.screenplay ? held.continuityLedger : ''
+  return { ...replaced, continuityLedger, status: 'candidate' as const }
 }
 
 function withConfirmedScript(board: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
