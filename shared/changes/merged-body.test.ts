@@ -72,7 +72,7 @@ it('merges the entries of a list, and a plain body as its lines', () => {
   })
 })
 
-it.each<[string, string, string, string, string?]>([
+it.each<[string, string, string | string[], string | string[], (string | string[])?]>([
   ['a continuation', '甲乙丙旧', '甲乙丙新末', '甲乙丙旧'],
   ['one in another place', '甲旧乙丙', '甲乙丙新', '甲旧乙丙'],
   ['a continuation that the chosen one has polished with the rest', '甲乙丙旧末', '子丑寅新终', '子丑寅旧末'],
@@ -80,7 +80,9 @@ it.each<[string, string, string, string, string?]>([
   ['a single polished paragraph', '甲旧丙', '子新寅', '子旧寅'],
   ['a polish, and what it alone has added', '甲旧丙末', '甲新丙', '甲旧丙末', '甲新丙末'],
   ['what the chosen one has left alone', '旧乙丙', '甲乙新', '旧乙新', '旧乙新'],
-  ['what it has divided elsewhere', '甲乙旧末', '新始乙丙', '新始乙旧末', '新始乙旧末'],
+  ['what it has divided elsewhere', '甲乙旧末', '新始乙丙', '新始乙旧末'],
+  ['a continuation that repeats a paragraph of the text', '甲乙丙旧乙末', '甲乙丙新始终', '甲乙丙旧乙末'],
+  ['nothing that the chosen one has joined with the text', '甲乙丙旧', ['甲', '乙', '丙旧'], ['甲', '乙', '丙旧']],
 ])('another version brings %s', (_what, own, chosen, instead, beside = chosen) => {
   const [text, other, standing] = ['甲乙丙', own, chosen].map((lines) => body(...lines)) as [string, string, string]
   expect(otherVersion({ base: text, own: other }, standing)).toEqual({

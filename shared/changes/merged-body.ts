@@ -106,9 +106,11 @@ function byParagraph(edit: Edit, before: string[]): Edit[] {
   return [...edits, { start: end, end, blocks: blocks.slice(next) }]
 }
 
-const isPaired = ({ start, end, blocks }: Edit) => blocks.length === end - start
 /** Where paragraph stands against paragraph, one that is contested holds up none of its neighbours. */
-const sideBySide = (edit: Edit, before: string[]) => (isPaired(edit) ? byParagraph(edit, before) : [edit])
+function changesTo(text: string, before: string[]): Edit[] | undefined {
+  const isPaired = ({ start, end, blocks }: Edit) => blocks.length === end - start
+  return editsBetween(before, blocksOf(text))?.flatMap((edit) => (isPaired(edit) ? byParagraph(edit, before) : edit))
+}
 
 function byPhrase(edits: Edit[], before: string[]): Edit[] {
   const joined: Edit[] = []
@@ -168,10 +170,9 @@ function withReplacements(before: string[], written: Edit[], contested: Edit[]):
 export function mergedBody({ base, own }: Change<string>, now: string): MergedBody | undefined {
   const before = blocksOf(base)
   const theirs = editsBetween(before, blocksOf(now))
-  const changes = editsBetween(before, blocksOf(own))
-  if (!theirs || !changes) return undefined
+  const wanted = changesTo(own, before)
+  if (!theirs || !wanted) return undefined
   const written = theirs.flatMap((edit) => byParagraph(edit, before))
-  const wanted = changes.flatMap((edit) => sideBySide(edit, before))
   const [fitting, contested, reworded]: [Edit[], Edit[], Edit[]] = [[], [], []]
   for (const edit of wanted.filter((one) => ![...theirs, ...written].some((other) => isSame(one, other)))) {
     const { start, end, blocks } = edit
@@ -197,25 +198,19 @@ export function mergedBody({ base, own }: Change<string>, now: string): MergedBo
   }
 }
 
-/** What another version brings `beside` the chosen one, and `instead` of it. What they have added stands for each other. */
+/** What another version brings `beside` the chosen one, and `instead` of it. What can't be told apart stays as chosen. */
 export function otherVersion({ base, own }: Change<string>, chosen: string): { beside: string; instead: string } {
   const before = blocksOf(base)
-  const [changes, theirs] = [own, chosen].map((text) => editsBetween(before, blocksOf(text)))
-  if (!changes || !theirs) return { beside: chosen, instead: own }
+  const theirs = changesTo(chosen, before) ?? []
   const grows = ({ start, end, blocks }: Edit) => blocks.length > end - start
-  const isNear = (one: Edit, two: Edit) =>
-    one.start + two.start === one.end + two.end || (one.start <= two.end && two.start <= one.end)
-  const isFree = (edit: Edit) =>
-    !theirs.some((one) => overlap(edit, one) || (grows(edit) && grows(one) && isNear(edit, one)))
-  const beside = withEdits(before, [...theirs, ...changes.flatMap((edit) => sideBySide(edit, before)).filter(isFree)])
+  const isApart = (edit: Edit) =>
+    !theirs.some((one) => overlap(edit, one) || (grows(edit) && grows(one))) &&
+    edit.blocks.some((block) => !chosen.includes(block.replace(TAG, '')))
+  const beside = withEdits(before, [...theirs, ...(changesTo(own, before) ?? []).filter(isApart)])
   const standing = blocksOf(beside)
-  const edits = (editsBetween(standing, blocksOf(own)) ?? []).flatMap((edit) => sideBySide(edit, standing))
-  const isNew = (block: string) => !before.includes(block)
-  const others = edits.filter((edit) => !isPaired(edit))
-  // Where it can't be told which paragraphs stand for which, the chosen ones stay.
-  const isClear = others.every(({ start, end, blocks }) => start === end || blocks.every(isNew))
-  const isWanted = isClear && others.some(({ blocks }) => blocks.length > 0)
-  const wanted = edits.filter((edit) => (isPaired(edit) ? edit.blocks.every(isNew) : isWanted))
-  const instead = wanted.map((edit) => ({ ...edit, blocks: edit.blocks.filter(isNew) }))
+  const isReplaced = (block: string) => before.includes(block) && !standing.includes(block)
+  const others = (changesTo(own, standing) ?? []).filter(({ blocks }) => !blocks.some(isReplaced))
+  // What both have added stands for each other, wherever it is.
+  const instead = others.some(grows) ? others : others.filter(({ blocks }) => blocks.length > 0)
   return { beside, instead: withEdits(standing, instead) }
 }

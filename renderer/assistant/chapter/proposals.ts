@@ -6,7 +6,6 @@ import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { keepCopy } from '@renderer/storyboard/segment-images'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody, otherVersion } from '@shared/changes/merged-body'
-import type { Change } from '@shared/changes/types'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, asText, finiteNumber, idTextList, textFields, uniqueId } from '@shared/values'
@@ -26,8 +25,8 @@ export interface ChapterEditProposal extends ProposedEdit {
   insteadOf: string[]
   /** Another version has come in its place. Only that one is accepted with all others. */
   isFormer?: boolean
-  /** As it was before another version was chosen. */
-  first?: Change<string>
+  /** As its reply proposed it, before another version was chosen. */
+  first?: Pick<ProposedEdit, 'oldContent' | 'newContent'>
 }
 
 /** They were paid for, and stand nowhere else. */
@@ -40,18 +39,13 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   isContested: stored.isContested === true,
   insteadOf: idTextList(stored.insteadOf),
   isFormer: stored.isFormer === true,
-  first: stored.first ? textFields(asRecord(stored.first), 'base', 'own') : undefined,
+  first: stored.first ? textFields(asRecord(stored.first), 'oldContent', 'newContent') : undefined,
 }))
 
 /** Names the text that an edit changes. */
 const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${documentId}`
 
 const sentencesOf = (body: string): string[] => getPlainTextFromEditorContent(body).match(/[^。！？!?\n]+/g) ?? []
-
-const phrasesOf = (body: string): string[] => getPlainTextFromEditorContent(body).split(/[\p{P}\s]+/u)
-/** Whether a text has all that another one says, also in other sentences. */
-const tells = (text: string, other: string, known = phrasesOf(text)): boolean =>
-  phrasesOf(other).every((phrase) => known.includes(phrase))
 
 /** The text as the edit changes it. */
 const laidOver = ({ oldContent: base, newContent: own }: ProposedEdit, text: string) => mergedBody({ base, own }, text)
@@ -69,32 +63,22 @@ function isRewritten({ editType, isFormer, ...one }: ChapterEditProposal, later:
 
 const replaces = (later: ChapterEditProposal, one: ChapterEditProposal): boolean =>
   later.insteadOf.includes(one.replyId) && textKeyOf(later) === textKeyOf(one)
-/** Whether an edit answers the same question as a reply, after that. */
-const redoes = ({ replyId, insteadOf }: ChapterEditProposal, id: string) => replyId === id || insteadOf.includes(id)
 
-/** Another version, once this one is chosen, as what would stand in its place. What only a former one has waits apart. */
+/** Another version, as what would stand in the place of the chosen one. What a former one has beside that waits apart. */
 function besideChosen(one: ChapterEditProposal, chosen: ChapterEditProposal): ChapterEditProposal[] {
-  const isFormer = one.isFormer || replaces(chosen, one)
-  const { oldContent: base } = isFormer ? chosen : one
+  const isLater = replaces(one, chosen) && !one.isFormer
+  const { oldContent: base } = isLater ? one : chosen
   const text = laidOver(chosen, base)?.text ?? base
   const { text: fitting = one.newContent, contested } = laidOver(one, base) ?? {}
   const own = (contested && mergedBody({ base, own: contested.text }, fitting)?.text) ?? fitting
-  const { beside, instead } = isFormer ? otherVersion({ base, own }, text) : { beside: text, instead: own }
-  const isContested = one.isContested || !!contested || (!isFormer && !tells(base + own, text))
-  const { first = { base, own } } = one
-  const cards = [
-    // Of two that stand for the words of a third one, neither may be clear there.
-    {
-      ...one,
-      first,
-      isFormer,
-      isContested,
-      oldContent: beside,
-      newContent: one.isFormer && instead === text ? own : instead,
-    },
-    { ...one, isFormer, proposalId: uniqueId('edit'), oldContent: text, newContent: beside },
-  ].map((card) => ({ ...card, editCount: laidOver(card, card.oldContent)?.editCount ?? 1 }))
-  return cards.filter(({ editCount, newContent }) => editCount > 0 && !(isFormer && tells(text, newContent)))
+  const { beside, instead } = otherVersion({ base, own }, text)
+  // A later one is accepted by itself where it would take the chosen one back.
+  const isKept = sentencesOf(text).every((sentence) => (base + own).includes(sentence))
+  if (isLater) return [{ ...one, oldContent: text, isContested: one.isContested || !isKept }]
+  return [
+    { first: { oldContent: base, newContent: own }, oldContent: beside, newContent: instead },
+    { proposalId: uniqueId('edit'), oldContent: text, newContent: beside },
+  ].map((card) => ({ ...one, isFormer: true, isContested: one.isContested || !!contested, ...card }))
 }
 
 /** Marks the former versions; later ones stand behind them. What only a former one had taken in counts again. */
@@ -146,7 +130,8 @@ export function createProposals(store: AppStore) {
 
   /** What a new reply goes on from, and what it redoes: all that has come of earlier ones to the same question. */
   function editsFor(replies: readonly string[] = []) {
-    const isRedone = (one: ChapterEditProposal) => replies.some((id) => redoes(one, id))
+    const isRedone = ({ replyId, insteadOf }: ChapterEditProposal) =>
+      [replyId, ...insteadOf].some((id) => replies.includes(id))
     const redone = [...replies, ...all.value.filter(isRedone).map(({ replyId }) => replyId)]
     const others = withFormerMarked(all.value.filter((one) => !isRedone(one)))
     return { redone, waitingEdits: others.filter(({ isContested, isFormer }) => !isContested && !isFormer) }
@@ -183,8 +168,10 @@ export function createProposals(store: AppStore) {
       ? documentOf(proposal.documentId)
       : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
     const oldContent = text?.content ?? base
-    const merged = laidOver(proposal, oldContent)
-    if (oldContent === base || !merged) return proposal
+    // After Ctrl+Z, nothing is left of the version that it was to replace.
+    const left = first && mergedBody({ base, own: first.oldContent }, oldContent)
+    const merged = laidOver({ ...proposal, ...(!left?.editCount && !left?.contested && first) }, oldContent)
+    if (!merged) return proposal
     const { contested } = merged
     const part = ({ text, editCount }: typeof merged) => ({ ...proposal, oldContent, newContent: text, editCount })
     const name = contested && { proposalId: uniqueId('edit') }
@@ -194,9 +181,7 @@ export function createProposals(store: AppStore) {
     if (next.length === 0) dismissEditProposal(proposalId)
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
     keepAll()
-    if (fitting || !first || !tells(first.base, oldContent)) return fitting
-    // The version that it was to replace is gone, as after Ctrl+Z.
-    return { ...proposal, oldContent, newContent: mergedBody(first, oldContent)?.text ?? first.own }
+    return fitting
   }
 
   /** As the editor writes it: the host keeps no versions of these documents. */
@@ -245,7 +230,7 @@ export function createProposals(store: AppStore) {
     let count = 0
     const failures: unknown[] = []
     const tried = new Set<string>()
-    const meant = pendingEditProposals.value.filter(isMeant)
+    const answers = pendingEditProposals.value.filter(isMeant).flatMap((one) => [one.replyId, ...one.insteadOf])
     const isAgainst = (later: ProposedEdit, earlier: ProposedEdit) =>
       textKeyOf(later) === textKeyOf(earlier) && !!laidOver(later, earlier.newContent)?.contested
     function next(): ChapterEditProposal | undefined {
@@ -262,15 +247,15 @@ export function createProposals(store: AppStore) {
         const former = all.value
         const added = former.filter((one) => replaces(chosen, one) && one.editType !== 'replace')
         // What has taken in several additions stands in the place of none.
-        const isOneAnswer = added.every(({ replyId }) => redoes(added.at(-1)!, replyId))
+        const isOneAnswer = added.every((one) => one.replyId === added[0]?.replyId || replaces(one, added[0]!))
         all.value = former.flatMap((one) => {
           if (added.includes(one) && !isOneAnswer) return []
-          // A later one may hold all of it, also what has not got in.
-          const isLater = replaces(one, chosen) && !one.isFormer && !proposal.isFormer
-          if (replaces(one, chosen) || replaces(chosen, one)) return besideChosen(one, isLater ? proposal : chosen)
+          // Of two former versions, both as they were proposed.
+          const first = one.first && chosen.first
+          if (replaces(one, chosen) || replaces(chosen, one))
+            return besideChosen({ ...one, ...(first && one.first) }, { ...chosen, ...first })
           // Only the last choice can be gone back on.
-          const isOver = one.isFormer && !proposal.isFormer && !meant.some((other) => redoes(other, one.replyId))
-          return isOver ? [] : one
+          return one.isFormer && !proposal.isFormer && !answers.includes(one.replyId) ? [] : one
         })
         keptProposals.forget(...former.map(({ proposalId }) => proposalId))
         keepAll()
