@@ -82,6 +82,7 @@ it.each<[string, string, string | string[], string | string[], (string | string[
   ['what the chosen one has left alone', '旧乙丙', '甲乙新', '旧乙新', '旧乙新'],
   ['what it has divided elsewhere', '甲乙旧末', '新始乙丙', '新始乙旧末'],
   ['a continuation that repeats a paragraph of the text', '甲乙丙旧乙末', '甲乙丙新始终', '甲乙丙旧乙末'],
+  ['all of itself where it has joined paragraphs', '旧丙', '新始终', '旧丙'],
   ['nothing that the chosen one has joined with the text', '甲乙丙旧', ['甲', '乙', '丙旧'], ['甲', '乙', '丙旧']],
 ])('another version brings %s', (_what, own, chosen, instead, beside = chosen) => {
   const [text, other, standing] = ['甲乙丙', own, chosen].map((lines) => body(...lines)) as [string, string, string]

@@ -202,11 +202,17 @@ export function mergedBody({ base, own }: Change<string>, now: string): MergedBo
 export function otherVersion({ base, own }: Change<string>, chosen: string): { beside: string; instead: string } {
   const before = blocksOf(base)
   const theirs = changesTo(chosen, before) ?? []
+  const isNew = ({ blocks }: Edit) => blocks.some((block) => !chosen.includes(block.replace(TAG, '')))
+  const changes = (changesTo(own, before) ?? []).filter(isNew)
   const grows = ({ start, end, blocks }: Edit) => blocks.length > end - start
-  const isApart = (edit: Edit) =>
-    !theirs.some((one) => overlap(edit, one) || (grows(edit) && grows(one))) &&
-    edit.blocks.some((block) => !chosen.includes(block.replace(TAG, '')))
-  const beside = withEdits(before, [...theirs, ...(changesTo(own, before) ?? []).filter(isApart)])
+  const isApart = (edit: Edit) => !theirs.some((one) => overlap(edit, one) || (grows(edit) && grows(one)))
+  const beside = withEdits(before, [...theirs, ...changes.filter(isApart)])
+  // Where paragraphs were divided or joined, one that changes most of what the chosen one has changed comes as it is.
+  const isUneven = ({ start, end, blocks }: Edit) => start < end && blocks.length !== end - start
+  const isIn = (edits: Edit[]) => (place: number) => edits.some(({ start, end }) => start <= place && place < end)
+  const changed = [...before.keys()].filter(isIn(theirs))
+  const isWhole = changed.length > 0 && changed.filter(isIn(changes)).length * 2 >= changed.length
+  if (isWhole && [...theirs, ...changes].some(isUneven)) return { beside, instead: own }
   const standing = blocksOf(beside)
   const isReplaced = (block: string) => before.includes(block) && !standing.includes(block)
   const others = (changesTo(own, standing) ?? []).filter(({ blocks }) => !blocks.some(isReplaced))
