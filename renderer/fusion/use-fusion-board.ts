@@ -35,8 +35,6 @@ function withFormalLinks(episode: FusionEpisodeSlot, present: FusionEpisodeSlot)
   const { outlineItemId, chapterId, appliedAt, written } = present
   const linked = { ...episode, outlineItemId, chapterId, written }
   if (appliedAt && episode.draft?.generatedAt === present.draft?.generatedAt) return { ...linked, appliedAt }
-  if (appliedAt && !episode.draft && present.draft)
-    return { ...linked, appliedAt, draft: { ...present.draft, status: 'confirmed' } }
   // Another outline comes back. It is the project's only if none has been written there since.
   if (isSameValue(written, writtenBefore(episode))) return linked
   return { ...linked, appliedAt: '', draft: episode.draft && { ...episode.draft, status: 'candidate' } }

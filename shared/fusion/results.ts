@@ -120,7 +120,7 @@ interface ScriptResult {
   warnings: readonly string[]
 }
 
-/** Out of date at once where it doesn't fit, unless an outline is still to come or the drama's text would hide it. */
+/** The fingerprint stays that of the request, so a script whose outline or material changed meanwhile is refused later. */
 export function storeScript(
   board: FusionWorkspaceState,
   episodeNumber: number,
@@ -128,7 +128,6 @@ export function storeScript(
 ): FusionWorkspaceState {
   const { evidence, fingerprint, notedAt } = inputs
   const { screenplay, continuityLedger = '', validationWarnings = [] } = script
-  const isCurrent = currentInputFingerprint(board, episodeNumber, evidence) === fingerprint
   const told = withLedger(board, continuityLedger, { through: episodeNumber, written: 'script' })
   const stored = changeEpisode(told, episodeNumber, (episode) => ({
     ...episode,
@@ -147,7 +146,7 @@ export function storeScript(
       inputFingerprint: fingerprint,
       generatedAt: notedAt,
       instruction: instruction || board.globalInstruction,
-      status: isCurrent || !episode.draft || episode.scriptDraft?.status === 'confirmed' ? 'candidate' : 'stale',
+      status: 'candidate',
       error: '',
     },
   }))
