@@ -36,10 +36,11 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
 }
 
 /**
- * By the keys of records, what is told of those under a name of his threads. What such a thread is about he says, may change, and
- * reveals to no chapter before it is planted; the chapters are told by its clues. Of one that he has deleted, `title` is blank.
+ * `told`, by the keys of records, is what is told of those under a name of his threads. What such a thread is about he says, may
+ * change, and reveals to no chapter before it is planted; the chapters are told by its clues. Of one that he has deleted, `title`
+ * is blank. `untold` are those of his that are open where the chapter stands, and have no record yet.
  */
-export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
+export function threadsAt(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
   const isOpen = openBefore(db, projectId, beforeChapter, true)
   const isPlanted = (thread: PlotThread) => isOpen({ ...thread, status: 'open' })
   const known = threadsOfAuthor(db, projectId).map((one) => (isPlanted(one) ? one : { ...one, description: '' }))
@@ -52,7 +53,8 @@ export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapt
     return names.map((key) => [key, { title, description: description || title || key, knownBy }] as const)
   })
   // The first that bears a name has its record.
-  return new Map<unknown, Pick<ForeshadowingState, 'title' | 'description' | 'knownBy'>>(words.reverse())
+  const told = new Map<unknown, Pick<ForeshadowingState, 'title' | 'description' | 'knownBy'>>(words.reverse())
+  return { told, untold: known.filter((thread) => !thread.record && isOpen(thread)) }
 }
 
 function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown = false) {
@@ -60,12 +62,6 @@ function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown 
   const chapters = select.all(projectId).map(({ id }) => ({ id: cellText(id) }))
   return isOpenAt({ chapters }, chapters[chapter - 1]?.id, isKnown)
 }
-
-/** Those that are open where the chapter stands, and have no record yet. */
-export const untoldThreads = (db: SqliteDatabase, projectId: string, beforeChapter: number): PlotThread[] =>
-  threadsOfAuthor(db, projectId)
-    .filter(({ record }) => !record)
-    .filter(openBefore(db, projectId, beforeChapter, true))
 
 /** The threads of a request, with the chapter in which a reading has found one closed: few authors say so themselves. */
 export function withClosings(

@@ -1,7 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { asRecord, groupBy, isRecord } from '@shared/values'
 import { changesBetween } from './characters'
-import { wordsOfAuthor } from './closed-threads'
+import { threadsAt } from './closed-threads'
 import { relationshipSteps } from './relationships'
 import { projectRows, RELATIONSHIPS, type Rows, storedList, storedTexts, THREADS, TIMELINE } from './rows'
 
@@ -35,7 +35,7 @@ export function recordedChanges(db: SqliteDatabase, projectId: string, chapter =
   const rows = projectRows(db, projectId)
   const told = rows.find(TIMELINE, { chapter_index: chapter })
   if (!told) return ''
-  const own = wordsOfAuthor(db, projectId)
+  const own = threadsAt(db, projectId).told
   const threads = rows.all(THREADS).map((row) => {
     const words = own.get(row.foreshadowing_id)
     return words ? { ...row, foreshadowing_id: words.title || row.foreshadowing_id, description: '' } : row
