@@ -99,14 +99,13 @@ export function withoutClosed(
   const closed = known.filter((thread) => !isOpen(thread))
   const gone = [...closed, ...deleted.map(({ name }) => ({ title: name, description: '' }))]
   const sure = gone.filter(({ title }) => texts.filter((text) => tellsMost(text, title)).length === 1)
-  const activeForeshadowing = threads.filter(({ title: present, description: read }) => {
-    if (present === '') return false
-    const owner = known.find(({ title }) => title === present)
+  const activeForeshadowing = threads.filter((read) => {
+    if (read.title === '') return false
+    const owner = known.find(({ title }) => title === read.title)
     if (owner) return isOpen(owner)
-    const isTold = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
-      tellsMost(lines(title, description), read)
-    const isGone = sure.some(({ title }) => tellsMost(read, title)) || gone.some(isTold)
-    return !isGone || known.filter(isOpen).some((thread) => tellsMost(read, thread.title) || isTold(thread))
+    const isTold = (thread: UnknownRecord) => isSameThread(thread, read)
+    const isGone = sure.some(({ title }) => tellsMost(read.description, title)) || gone.some(isTold)
+    return !isGone || known.filter(isOpen).some((thread) => tellsMost(read.description, thread.title) || isTold(thread))
   })
   return { ...state, activeForeshadowing }
 }
