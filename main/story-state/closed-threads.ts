@@ -36,9 +36,9 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
 }
 
 /**
- * `told`, by the keys of records, is what is told of those under a name of his threads. What such a thread is about he says, may
- * change, and reveals to no chapter before it is planted; the chapters are told by its clues. Of one that he has deleted, `title`
- * is blank. `untold` are those of his that are open where the chapter stands, and have no record yet.
+ * The author's threads where a chapter stands. `untold` are open there, and have no record yet. `told` is, by their keys, what is
+ * told of the records under a name of his threads: what such a thread is about he says, may change, and reveals to no chapter
+ * before it is planted; the chapters are told by its clues. Of one that he has deleted, `title` is blank.
  */
 export function threadsAt(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
   const isOpen = openBefore(db, projectId, beforeChapter, true)
