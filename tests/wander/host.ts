@@ -90,12 +90,15 @@ export function startHost() {
     ])
     const requests = Object.entries(REQUEST_CHANNELS).map(([member, { fallback }]) => [
       member,
-      (request: never) =>
-        channels.invoke(member as RequestMember, request, windowId).catch((error: Error) => {
+      async (request: never) => {
+        // The studio has a single window. Pages beside each other are tabs, which publish nothing.
+        if (member === 'publishWorkspaceSync' && windows.size > 1) return { success: true }
+        return channels.invoke(member as RequestMember, request, windowId).catch((error: Error) => {
           // What no author here does is not served.
           if (!error.message.startsWith('No handler')) throw error
           return { success: false, error: fallback }
-        }),
+        })
+      },
     ])
     return Object.fromEntries([...requests, ...events])
   }
