@@ -72,7 +72,8 @@ test('with the defaults an episode becomes a checked storyboard, and text that w
   await shown(page, '自动分镜 · 30秒 · 默认线路（示例）生成中')
   goOn()
   await shown(page, '分镜已生成，正在后台轻量软校验（可直接查看或编辑）')
-  await page.getByText(/^软校验完成，保留\d+条复核提示。$/).waitFor()
+  const checked = page.getByText(/^软校验完成，保留\d+条复核提示。$/)
+  await checked.waitFor()
   const [text = ''] = stored(studio).map(textOf)
   expect(text.match(/^## 视频编号/gm)).toHaveLength(4)
   expect(text.match(/^### 镜头/gm)).toHaveLength(40)
@@ -100,9 +101,11 @@ test('with the defaults an episode becomes a checked storyboard, and text that w
   await shown(page, 'Skill 执行失败（同一线路已重试一次）：Skill 执行返回正文为空')
   expect(stored(studio).filter(isUnfinished)).toHaveLength(1)
 
+  // The message of the first check would pass for that of the next one, which takes its place.
+  await checked.waitFor({ state: 'hidden' })
   await regenerate()
   await page.getByText('本机检查点').waitFor({ state: 'hidden' })
-  await page.getByText(/^软校验完成，保留\d+条复核提示。$/).waitFor()
+  await checked.waitFor()
   expect(stored(studio)).toHaveLength(4)
   await studio.restart()
   await openChapter(studio, 'c1')

@@ -6,7 +6,7 @@ import { findPrintedName } from '@shared/story-state/wordings'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { groupBy, isOneOf } from '@shared/values'
 import { redraftCharacters } from './characters'
-import { untoldThreads, wordsOfAuthor } from './closed-threads'
+import { threadsAt } from './closed-threads'
 import { followChapters, nameChapters } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
 import { tellRelationships } from './relationships'
@@ -23,7 +23,7 @@ const isOver = ({ status, resolved_chapter }: Row, chapter: number) =>
 const isClosedLater = (thread: Row | undefined, chapter: number) => Number(thread?.resolved_chapter) > chapter
 
 /** Which thread a reading means: it names one by its key or description, also as a prompt prints them. */
-function threadFinder(rows: Rows, chapter: number, own: ReturnType<typeof wordsOfAuthor>) {
+function threadFinder(rows: Rows, chapter: number, own: ReturnType<typeof threadsAt>['told']) {
   const known = rows.all(THREADS).filter(({ planted_chapter }) => Number(planted_chapter) <= chapter)
   const open = known.filter((thread) => !isOver(thread, chapter))
   const ids = open.map(({ foreshadowing_id }) => cellText(foreshadowing_id))
@@ -45,14 +45,13 @@ function threadFinder(rows: Rows, chapter: number, own: ReturnType<typeof wordsO
 }
 
 function applyForeshadowing(
-  db: SqliteDatabase,
-  projectId: string,
   rows: Rows,
   chapter: number,
   { planted, advanced, resolved }: ForeshadowingDelta,
+  { told, untold }: ReturnType<typeof threadsAt>,
 ): void {
-  const threads = threadFinder(rows, chapter, wordsOfAuthor(db, projectId, chapter))
-  const ofAuthor = untoldThreads(db, projectId, chapter)
+  const threads = threadFinder(rows, chapter, told)
+  const ofAuthor = untold
     .filter(({ title }) => [...advanced, ...resolved].some(({ id = '' }) => findPrintedName([title], id)))
     .map(({ title, description }) => ({ id: title, type: '', description, method: '' }))
   for (const { id = '', method, ...thread } of [...planted, ...ofAuthor]) {
@@ -122,7 +121,7 @@ export function applyStateDelta(
     redraftCharacters(rows, chapterIndex, updates)
     const ties = delta.relationships_delta.map((tie) => ({ ...tie, participants: tie.participants?.map(named) }))
     tellRelationships(rows, chapterIndex, ties, personOf)
-    applyForeshadowing(db, projectId, rows, chapterIndex, delta.foreshadowing_delta)
+    applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta, threadsAt(db, projectId, chapterIndex))
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,
       story_date: delta.timeline.current_story_date,

@@ -36,10 +36,11 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
 }
 
 /**
- * By the keys of records, what is told of those under a name of his threads. What such a thread is about he says, may change, and
- * reveals to no chapter before it is planted; the chapters are told by its clues. Of one that he has deleted, `title` is blank.
+ * The author's threads where a chapter stands. `untold` are open there, and have no record yet. `told` is, by their keys, what is
+ * told of the records under a name of his threads: what such a thread is about he says, may change, and reveals to no chapter
+ * before it is planted; the chapters are told by its clues. Of one that he has deleted, `title` is blank.
  */
-export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
+export function threadsAt(db: SqliteDatabase, projectId: string, beforeChapter?: number) {
   const isOpen = openBefore(db, projectId, beforeChapter, true)
   const isPlanted = (thread: PlotThread) => isOpen({ ...thread, status: 'open' })
   const known = threadsOfAuthor(db, projectId).map((one) => (isPlanted(one) ? one : { ...one, description: '' }))
@@ -52,7 +53,8 @@ export function wordsOfAuthor(db: SqliteDatabase, projectId: string, beforeChapt
     return names.map((key) => [key, { title, description: description || title || key, knownBy }] as const)
   })
   // The first that bears a name has its record.
-  return new Map<unknown, Pick<ForeshadowingState, 'title' | 'description' | 'knownBy'>>(words.reverse())
+  const told = new Map<unknown, Pick<ForeshadowingState, 'title' | 'description' | 'knownBy'>>(words.reverse())
+  return { told, untold: known.filter((thread) => !thread.record && isOpen(thread)) }
 }
 
 function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown = false) {
@@ -60,12 +62,6 @@ function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown 
   const chapters = select.all(projectId).map(({ id }) => ({ id: cellText(id) }))
   return isOpenAt({ chapters }, chapters[chapter - 1]?.id, isKnown)
 }
-
-/** Those that are open where the chapter stands, and have no record yet. */
-export const untoldThreads = (db: SqliteDatabase, projectId: string, beforeChapter: number): PlotThread[] =>
-  threadsOfAuthor(db, projectId)
-    .filter(({ record }) => !record)
-    .filter(openBefore(db, projectId, beforeChapter, true))
 
 /** The threads of a request, with the chapter in which a reading has found one closed: few authors say so themselves. */
 export function withClosings(
@@ -103,14 +99,13 @@ export function withoutClosed(
   const closed = known.filter((thread) => !isOpen(thread))
   const gone = [...closed, ...deleted.map(({ name }) => ({ title: name, description: '' }))]
   const sure = gone.filter(({ title }) => texts.filter((text) => tellsMost(text, title)).length === 1)
-  const activeForeshadowing = threads.filter(({ title: present, description: read }) => {
-    if (present === '') return false
-    const owner = known.find(({ title }) => title === present)
+  const activeForeshadowing = threads.filter((read) => {
+    if (read.title === '') return false
+    const owner = known.find(({ title }) => title === read.title)
     if (owner) return isOpen(owner)
-    const isTold = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
-      tellsMost(lines(title, description), read)
-    const isGone = sure.some(({ title }) => tellsMost(read, title)) || gone.some(isTold)
-    return !isGone || known.filter(isOpen).some((thread) => tellsMost(read, thread.title) || isTold(thread))
+    const isTold = (thread: UnknownRecord) => isSameThread(thread, read)
+    const isGone = sure.some(({ title }) => tellsMost(read.description, title)) || gone.some(isTold)
+    return !isGone || known.filter(isOpen).some((thread) => tellsMost(read.description, thread.title) || isTold(thread))
   })
   return { ...state, activeForeshadowing }
 }

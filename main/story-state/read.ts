@@ -20,7 +20,7 @@ import type {
 import { BESIDE_PLAN, endingBeside } from '@shared/text/author-note'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, cutText, finiteNumber, type UnknownRecord } from '@shared/values'
-import { untoldThreads, wordsOfAuthor } from './closed-threads'
+import { threadsAt } from './closed-threads'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
 import { knownRelationships, relationshipAfter, stepsThatHold, toldStatus } from './relationships'
@@ -185,7 +185,7 @@ export function buildStoryStateContext(
 
   const openThreads = `AND (status IN ('active', 'advanced') OR resolved_chapter >= ?) AND ${IS_PLANTED}
     ORDER BY planted_chapter, rowid`
-  const own = wordsOfAuthor(db, projectId, beforeChapter)
+  const own = threadsAt(db, projectId, beforeChapter)
   const threads = select('story_foreshadowing', openThreads, ...Array<number>(4).fill(beforeChapter)).map(toThread)
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
   const isCut = beforeChapter < AFTER_THE_LAST_CHAPTER && threads.length > MAX_SHOWN_THREADS
@@ -211,7 +211,7 @@ export function buildStoryStateContext(
     ),
     activeForeshadowing: highestFirst(
       threads
-        .map((thread) => ({ ...threadBefore(thread, beforeChapter), ...own.get(thread.foreshadowingId) }))
+        .map((thread) => ({ ...threadBefore(thread, beforeChapter), ...own.told.get(thread.foreshadowingId) }))
         .map((thread) => mark(thread, [thread.plantedChapter, ...thread.clues.map(chapterOfClue)])),
       (thread) => (isCut ? lastTouched(thread) : 0),
     ),
@@ -224,7 +224,7 @@ export function buildStoryStateContext(
       .map(toWorldRule)
       .map((rule) => mark(rule, [rule.establishedChapter])),
     activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
-    authorThreads: untoldThreads(db, projectId, beforeChapter),
+    authorThreads: own.untold,
     untoldChapters,
     chapterTitles: readChapterTitles(db, projectId),
   }

@@ -1,7 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { asRecord, groupBy, isRecord } from '@shared/values'
 import { changesBetween } from './characters'
-import { wordsOfAuthor } from './closed-threads'
+import { threadsAt } from './closed-threads'
 import { relationshipSteps } from './relationships'
 import { projectRows, RELATIONSHIPS, type Rows, storedList, storedTexts, THREADS, TIMELINE } from './rows'
 
@@ -35,10 +35,10 @@ export function recordedChanges(db: SqliteDatabase, projectId: string, chapter =
   const rows = projectRows(db, projectId)
   const told = rows.find(TIMELINE, { chapter_index: chapter })
   if (!told) return ''
-  const own = wordsOfAuthor(db, projectId)
-  const threads = rows.all(THREADS).map((row) => {
+  const own = threadsAt(db, projectId).told
+  const threads = rows.all(THREADS).map((row): typeof row => {
     const words = own.get(row.foreshadowing_id)
-    return words ? { ...row, foreshadowing_id: words.title || row.foreshadowing_id, description: '' } : row
+    return { ...row, id: words?.title || row.foreshadowing_id, description: words ? '' : row.description }
   })
   const changes = filled({
     characters_updated: charactersIn(rows, chapter),
@@ -55,16 +55,14 @@ export function recordedChanges(db: SqliteDatabase, projectId: string, chapter =
     foreshadowing_delta: {
       planted: threads
         .filter(({ planted_chapter }) => planted_chapter === chapter)
-        .map(({ foreshadowing_id: id, type, description }) => ({ id, type, description })),
-      advanced: threads.flatMap(({ foreshadowing_id: id, clues_json }) =>
+        .map(({ id, type, description }) => ({ id, type, description })),
+      advanced: threads.flatMap(({ id, clues_json }) =>
         storedList(clues_json)
           .map(asRecord)
           .filter((clue) => clue.chapter === chapter)
           .map(({ clue }) => ({ id, clue })),
       ),
-      resolved: threads
-        .filter(({ resolved_chapter }) => resolved_chapter === chapter)
-        .map(({ foreshadowing_id: id }) => ({ id })),
+      resolved: threads.filter(({ resolved_chapter }) => resolved_chapter === chapter).map(({ id }) => ({ id })),
     },
     timeline: {
       current_story_date: told.story_date,

@@ -72,14 +72,14 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
   watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
-  const namesOf = (episodes: readonly FusionEpisodeSlot[], numbers = episodes.map((slot) => slot.episodeNumber)) =>
-    nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
+  const nameNumbers = (numbers: readonly number[]) => nameRanges(numbers, (number) => `第${number}${words.value.unit}`)
+  const namesOf = (episodes: readonly FusionEpisodeSlot[]) => nameNumbers(episodes.map((slot) => slot.episodeNumber))
 
   /** What is there already is paid for again only after its author has read which. The project may number it otherwise. */
   function rewriteQuestion(episodes: readonly FusionEpisodeSlot[], what: string): Question | undefined {
     const count = `${episodes.length} 份`
     const names = namesOf(episodes)
-    const there = studio.board ? namesOf(episodes, numbersThere(store, studio.board, episodes)) : names
+    const there = studio.board ? nameNumbers(numbersThere(store, studio.board, episodes)) : names
     const told = there === names ? names : `${names}（大纲里的${there}）`
     const content = `${told}已有${what}。重写会再次计费，并换掉融合画布上的这 ${count}；之后可以撤销。`
     return episodes.length > 0 ? { title: `重写 ${count}${what}？`, content, positiveText: `重写 ${count}` } : undefined

@@ -56,12 +56,11 @@ export function withPresentRanges(
     const [held, units] = told
     const [before, now] = [numbersOf(volume, held), numbersOf(volume, units)]
     const tellsFirst = before.length > 0 ? range.start === Math.min(...before) : unitNumbers(held).includes(range.start)
-    // A group that is still to come begins and ends earlier where an episode before it was deleted.
-    const early = tellsFirst ? 0 : Math.max(0, range.start - Math.min(...now))
-    const start = tellsFirst ? Math.min(...now) : range.start - early
+    const start = tellsFirst ? Math.min(...now) : Math.min(range.start, ...now)
+    // A group that is still to come ends earlier, too, where an episode before it was deleted, not where one was moved into it.
     const isMovedIn = ({ id }: Unit) => units.some((unit) => unit.id === id && unit.volumeId === volume.id)
-    const last = before.length === 0 && held.some(isMovedIn) ? range.end : range.end - early
-    const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(last, ...now)
+    const early = tellsFirst || (before.length === 0 && held.some(isMovedIn)) ? 0 : range.start - start
+    const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(range.end - early, ...now)
     return start === range.start && end === range.end
       ? volume
       : { ...volume, title: withUnitRange(volume.title, start, end) }

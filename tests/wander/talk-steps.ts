@@ -205,6 +205,8 @@ export const TALK_STEPS: Steps = {
       const [chosen, ...others] = random.shuffle(versions)
       await accept(author, [chosen!], () => press(chosen!))
       for (const other of others) {
+        // He may undo it.
+        author.keep(chapterId)
         if (random.chance(0.3)) await author.write(chapterId, [...author.textOf(chapterId), author.sentence(random)])
         if (random.chance(0.3)) await author.undo(random.between(1, 2))
         const text = author.textOf(chapterId)
@@ -219,6 +221,7 @@ export const TALK_STEPS: Steps = {
           throw new Fault('assistant-swap', [...text, '  was to become', ...meant, '  and says', ...now].join('\n'))
         author.means(chapterId, meant)
       }
+      author.keep(chapterId)
     },
   },
   turnDown: {

@@ -238,6 +238,22 @@ it('whoever has accepted one version may still take another one, which then stan
   expect(left()).toEqual([])
 })
 
+it('whoever reads the versions in the chapter one after the other, and undoes each, finds them all in its history', async () => {
+  const { store, receiveProposal, acceptEditProposal } = await openTexts()
+  const oldContent = body('雨停了。')
+  const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '', oldContent }
+  const versions = ['船来了。', '灯灭了。', '她走了。']
+  const texts = versions.map((line) => body('雨停了。', line))
+  store.updateChapter('p1-c1', { content: oldContent })
+  for (const [at, id] of versions.entries())
+    receiveProposal({ ...edit, proposalId: id, newContent: texts[at]! }, 'p1', id, versions.slice(0, at))
+  for (const id of versions.toReversed()) {
+    await acceptEditProposal(id)
+    store.updateChapter('p1-c1', { content: oldContent })
+  }
+  expect(store.projectWorkspaces.p1?.chapterVersions.map(({ content }) => content)).toEqual(texts)
+})
+
 it('a former version stands in the place of the chosen one, also where its author has written between them', async () => {
   const { store, receiveProposal, acceptAllEditProposals, ...proposals } = await openTexts()
   const edit = { chapterId: 'p1-c1', documentId: '', editType: 'append', preview: '' }

@@ -186,24 +186,24 @@ export function createProposals(store: AppStore) {
 
   /** As the editor writes it: the host keeps no versions of these documents. */
   function commitToDocument(proposal: ChapterEditProposal): void {
-    const { proposalId, projectId, documentId, oldContent, newContent, isContested, isFormer } = proposal
+    const { projectId, documentId, oldContent, newContent, isContested, isFormer } = proposal
     const document = documentOf(documentId)
     if (document?.content !== oldContent) throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
     if (isContested || isFormer) keepCopy(store, projectId, document, conflictCopyOf(document))
     store.updateChapterParallelDocument(documentId, { content: newContent })
-    dismissEditProposal(proposalId)
   }
 
   async function commitToChapter(proposal: ChapterEditProposal): Promise<void> {
-    const { proposalId, projectId, chapterId, newContent } = proposal
+    const { projectId, chapterId, newContent, insteadOf, isFormer } = proposal
     const oldContent = (chapterId === store.selectedChapterId && store.removedBody()) || proposal.oldContent
     const answer = await platformApi.commitChapterEdit({ projectId, chapterId, oldContent, newContent })
     if (!answer.success) {
       await followText(proposal)
       throw new Error(answer.error)
     }
-    dismissEditProposal(proposalId)
     await store.reloadChapterFromDb(chapterId, projectId)
+    // Once it is undone and another version chosen, no card has it.
+    if (isFormer || insteadOf.length > 0) await store.saveChapterVersion(chapterId, projectId)
   }
 
   /** Answers what stands in the text then, also if another tab has put it there. */
@@ -249,7 +249,7 @@ export function createProposals(store: AppStore) {
         // What has taken in several additions stands in the place of none.
         const isOneAnswer = added.every((one) => one.replyId === added[0]?.replyId || replaces(one, added[0]!))
         all.value = former.flatMap((one) => {
-          if (added.includes(one) && !isOneAnswer) return []
+          if (one.proposalId === chosen.proposalId || (added.includes(one) && !isOneAnswer)) return []
           // Of two former versions, both as they were proposed.
           const first = one.first && chosen.first
           if (replaces(one, chosen) || replaces(chosen, one))

@@ -100,7 +100,7 @@ async function requestGroup(
     if (outline && slot) {
       const store: BoardChange = (held) => storeOutline(withLedger(held, ledger, told), outline, noted, instruction)
       run.keep(store, { asStep: !!slot.draft })
-      noteMade(run.projectId, 'outline', [slot])
+      noteMade(run.projectId, 'outline', slot)
     } else missing.push(number)
   }
   if (missing.length > 0) {

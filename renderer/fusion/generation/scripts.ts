@@ -122,7 +122,7 @@ export function createScriptGeneration(
       const request = () => writeScript(run, group, episodeNumber, options)
       if (await (series ? series.order(request) : request())) made++
       else messages.warning(`第${episodeNumber}集仍是原来的正文。新的在“AI 调用记录”里；没改别的话，“重做”会换上。`)
-      noteMade(run.projectId, 'script', [episode])
+      noteMade(run.projectId, 'script', episode)
     }
     function noteFailure(cause: unknown, { episodeNumber }: FusionEpisodeSlot): void {
       error = errorMessage(cause, `第${episodeNumber}集正文没有生成，请重试`)

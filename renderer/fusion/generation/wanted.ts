@@ -24,8 +24,8 @@ export function noteAnew(projectId: string, wanted: Wanted, slots: readonly Fusi
 }
 
 /** Whoever takes the new ones back has not asked for yet others. */
-export const noteMade = (projectId: string, wanted: Wanted, slots: readonly FusionEpisodeSlot[]) =>
-  noteRenewed(...slots.map((slot) => markOf(projectId, wanted, slot)[0]))
+export const noteMade = (projectId: string, wanted: Wanted, slot: FusionEpisodeSlot) =>
+  noteRenewed(markOf(projectId, wanted, slot)[0])
 
 /** Answers for many at once. */
 export function wants(projectId: string, wanted: Wanted): (slot: FusionEpisodeSlot) => boolean {
