@@ -137,7 +137,12 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   expect(await page.getByText('正文>').count()).toBe(0)
   await button(page, '插入光标').click()
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。</p><p>第一段。</p><p>第二段。</p>')
-  await manuscript(studio).press('Control+Home')
+  // The editor takes a step to the start back that comes right after the keyboard.
+  const goHome = async () => {
+    await manuscript(studio).press('Control+Home')
+    return page.evaluate(() => getSelection()?.anchorNode?.textContent)
+  }
+  await expect.poll(goHome).toBe('渡口。')
   await button(page, '插入光标').click()
   await expect.poll(() => storedBody(studio, 'c1')).toMatch(/^<p>第一段。<.*渡口/)
   await manuscript(studio).press('Control+End')

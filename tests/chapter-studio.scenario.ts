@@ -82,7 +82,7 @@ test('finding, replacing, the context menu and versions', async () => {
   await page.getByText('历史版本已恢复到当前章节').waitFor()
   await expectText(studio, '灯船来了，灯船走了。灯船不回头。完')
   await expect.poll(() => storedBody(studio, 'c1')).toBe(body.replace('回头。', '回头。完'))
-  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
   await page.keyboard.press('Control+z')
   await expectText(studio, '<b>一二')
   await page.keyboard.press('Control+y')

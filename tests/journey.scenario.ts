@@ -150,6 +150,8 @@ async function giveLooksAndVoice(page: Page, name: string): Promise<void> {
 async function chooseSecondLook(page: Page, name: string): Promise<void> {
   await page.getByRole('tab', { name: '资产' }).click()
   const asset = page.getByRole('tabpanel', { name: '资产' }).getByRole('article', { name })
+  // The panel's first look at the storyboard chooses a segment, and a choice begun before that is refused.
+  await page.getByText(/^已对上：/).waitFor()
   await button(asset, '下一张角色图片').click()
   await button(asset, '设当前图为参考').click()
   await save(page)

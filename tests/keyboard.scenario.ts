@@ -44,7 +44,8 @@ test('an author who only uses the keyboard never loses the place', async () => {
     await button(card(page, title), '更多操作').press('Enter')
     await page.locator('.n-dropdown-menu').getByText('删除灵感').waitFor()
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
-    await button(page, '确认删除').press('Enter')
+    // The question about the last one may still be on its way out.
+    await button(page.getByRole('dialog').filter({ hasText: title }), '确认删除').press('Enter')
     await focused(page).toMatch(next)
   }
 

@@ -95,6 +95,8 @@ test('a batch orders what its dialog names: nothing that stands, unless the sett
     await field(page, '连续集数').fill(String(count))
     await field(page, '补充要求').fill(wish)
     if (named) await shows(page, named)
+    // The same words may still be showing from the time before.
+    await page.getByText('所选范围没有要拆分的正文剧本。').first().waitFor({ state: 'hidden' })
     await button(page, '开始拆分').click()
     if (orders === 0) await shown(page, '所选范围没有要拆分的正文剧本。')
     if (orders === 0) await button(page, '取消').click()
