@@ -137,11 +137,11 @@ const VOLUMES_OF_PLOTS = `SELECT chapter.volume_id AS id FROM chapters AS chapte
   WHERE project_id = ? AND item.id = outline_item_id GROUP BY chapter.volume_id
   HAVING total(chapter.summary = item.summary) >= total(word_count = 0 AND chapter.summary NOT IN (item.summary, ?))`
 
-/** Only the first upload says which item a chapter tells. One that has gone to another since has its plot, and not the name of its own. */
-const TIE_BY_PLOTS = `UPDATE chapters SET outline_item_id = item.id FROM (SELECT id, summary FROM outline_items
-  WHERE project_id = ? GROUP BY summary) AS item WHERE project_id = ? AND item.summary = chapters.summary
-  AND item.summary NOT IN (?, (SELECT summary FROM outline_items WHERE id = outline_item_id)) AND NOT EXISTS
-  (SELECT 1 FROM outline_items WHERE id = outline_item_id AND title LIKE '%_' || substr(chapters.title, instr(chapters.title, '：')))`
+/** Only the first upload says which item a chapter tells. One that has gone to another since has lost the name of its own. */
+const TIE_BY_PLOTS = `UPDATE chapters SET outline_item_id = item.id FROM outline_items AS own,
+  (SELECT id, summary FROM outline_items WHERE project_id = ? GROUP BY summary) AS item
+  WHERE chapters.project_id = ? AND own.id = outline_item_id AND item.summary = chapters.summary
+  AND item.summary NOT IN (?, own.summary) AND own.title NOT LIKE '%_' || substr(chapters.title, instr(chapters.title, '：'))`
 
 /** In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. */
 export function carryPlotsToItems(
