@@ -50,10 +50,10 @@ function findScriptChanges(document: ChapterParallelDocument, script: string): S
   if (noted.length > 0) return noted
   if (!storyboardOptions || !sourceText) return undefined
   const { segments, newScenes } = scriptChangesFor(textOf(document), sourceText, script)
-  if (!segments.some(({ isStanding }) => isStanding)) return undefined
+  if (segments.every(({ isOld }) => isOld)) return undefined
   return [
     ...segments
-      .filter(({ isStanding }) => !isStanding)
+      .filter(({ isOld }) => isOld)
       .map(({ video, lines, isGone }) =>
         changeOf(`${isGone ? REMOVAL : CHANGE}-${twoDigits(video)}`, {
           shotIds: [twoDigits(video)],

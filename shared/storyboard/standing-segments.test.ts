@@ -3,7 +3,7 @@ import { scriptChangesFor, withStandingSegments } from './standing-segments'
 import { withSceneHead } from './told-lines'
 
 const standingSegments = (storyboard: string, before: string, now: string) =>
-  scriptChangesFor(storyboard, before, now).segments.flatMap(({ video, isStanding }) => (isStanding ? video : []))
+  scriptChangesFor(storyboard, before, now).segments.flatMap(({ video, isOld }) => (isOld ? [] : video))
 
 const SCRIPT = [
   '第7集 赵妈的证词',
@@ -231,6 +231,31 @@ it('an action is old only where it is filmed, beside a speech, between two or at
     [1, 2, 4, 5],
     [1, 2, 3],
   ])
+})
+
+it('an action that ends with a sound is old only where the one or the other is filmed', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁？', '△停了三天的钟忽然响了。当，当。', '顾言：走。']
+  const [first, second] = [segment(1, '仓库', '谁？'), segment(2, '仓库', '走。')]
+  const [clock, sound] = ['- 停了三天的钟忽然响了', '- 3–6秒｜当，当']
+  const standing = [
+    [first, second, clock, sound],
+    [first, clock, second, sound],
+  ].map((board) => standingSegments(board.join('\n'), script.join('\n'), script.with(2, '△雨停了。').join('\n')))
+  expect(standing).toEqual([[1], []])
+})
+
+it('a segment that loses the one line it is known by may still film another', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁？', '△停了三天的钟忽然响了。当，当。', '△她愣住。', '顾言：走。']
+  const board = [
+    segment(1, '仓库', '谁？'),
+    segment(2, '仓库'),
+    '- 停了三天的钟忽然响了',
+    '- 3秒｜当，当',
+    '- 林晚呆立',
+  ]
+  const storyboard = [...board, segment(3, '仓库', '走。')].join('\n')
+  const { segments } = scriptChangesFor(storyboard, script.join('\n'), script.toSpliced(2, 1).join('\n'))
+  expect(segments).toMatchObject([{ isOld: false }, { isOld: true, isGone: false }, { isOld: false }])
 })
 
 it.each([

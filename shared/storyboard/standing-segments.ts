@@ -77,8 +77,10 @@ function changesBetween(lines: readonly string[], written: readonly string[]): C
 
 interface ToldSegment {
   video: number
-  /** All lines that it tells are as they were. */
+  /** All lines that it may tell are as they were. */
   isStanding: boolean
+  /** One that it films isn't. */
+  isOld: boolean
   /** The script has none of its lines any more. */
   isGone: boolean
   /** What the script tells there by now. */
@@ -105,7 +107,8 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   const blocks = splitStoryboardVideoBlocks(storyboard)
   const missing = new Map(blocks.map(({ video }, segment) => [missedBy(video), [segment]]))
   const texts = blocks.map(({ block }) => block)
-  const { tellersAt, ownersAt } = readToldLines(texts, lines, missing)
+  const { filmers, tellersAt, ownersAt } = readToldLines(texts, lines, missing)
+  const filmersAt = (place: number) => tellersAt(place, filmers)
   const changes = changesBetween(lines, written)
   const wordsIn = (script: readonly string[], start: number, end: number) =>
     script.slice(start, end).map(wordsOfLine).join('\n')
@@ -154,8 +157,9 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
       stands.flatMap((places, line) => (places.some((place) => tellers(place).includes(segment)) ? line : []))
     const [told, own] = [linesWith(tellersAt), linesWith(ownersAt)]
     const isStanding = !touched.some((place) => tellersAt(place).includes(segment))
+    const isOld = touched.some((place) => filmersAt(place).includes(segment))
     const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
-    return { video, isStanding, hadOwn, lines: told.map((line) => written[line]!), told, own }
+    return { video, isStanding, isOld, hadOwn, lines: told.map((line) => written[line]!), told, own }
   })
   const standing = new Set(found.flatMap(({ isStanding, told }) => (isStanding ? told : [])))
   const segments = found.map(({ hadOwn, ...segment }) => {
@@ -170,9 +174,9 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     let next = 0
     for (const change of changes) {
       const { from, to, start, end } = change
-      const isRenewed = !change.isNewScene && placesOf(change).some((place) => tellersAt(place).includes(segment))
+      const isRenewed = !change.isNewScene && placesOf(change).some((place) => filmersAt(place).includes(segment))
       // What another segment may still tell stays beside that.
-      const isLeft = (place: number) => !isRenewed || tellersAt(place).some((other) => other !== segment)
+      const isLeft = (place: number) => !isRenewed || filmersAt(place).some((other) => other !== segment)
       const come = isRenewed ? written.slice(start, end) : []
       text.push(...lines.slice(next, from), ...come.map((line) => (isLeftOut(line) ? missedBy(renewed) : line)))
       text.push(...lines.slice(from, to).filter((_, line) => isLeft(from + line)))
