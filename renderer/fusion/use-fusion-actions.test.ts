@@ -92,6 +92,10 @@ test('whoever orders outlines around an episode of his own reads what becomes of
   )
   actions.openSingleEpisode(1)
   expect(opened[1]?.material?.({ start: 1, end: 1 })).toContain('第1集已有正文，新集纲照正文写')
+  // Steps back may offer a former script with an outline that the order renews.
+  const former = { dirty: true, scriptDraft: aScript({ generatedAt: '' }) }
+  studio.updateState((board) => changeEpisode(board, 1, (held) => ({ ...held, ...former })))
+  expect(opened[0]?.material?.({ start: 1, end: 20 })).toMatch(/^第1集已有正文，新集纲照正文写/)
 })
 
 test('whoever orders scripts reads which outlines come first, and which texts of his own count as none', async () => {

@@ -95,7 +95,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const { board } = studio
     const placed = placedSourceIds(board)
     const unplacedCount = board.stagedSources.filter(({ id }) => !placed.has(id)).length
-    const all = episodesWithin(board, start, end).map(withoutFormer)
+    const all = episodesWithin(board, start, end)
     const missing = all.filter(wants(store.selectedProjectId, 'outline'))
     const asked = [missing, rewritable(store, all)].find(({ length }) => length > 0) ?? all
     const played = asked.map(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at))
@@ -111,9 +111,10 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const taken = namesOf(all.filter((slot) => !asked.includes(slot) && isUntold(slot)))
     const kept =
       taken && `${taken}已有正文，${outlineShort}不换；没写进正文的剧情块请拖到后面，或在那一${unit}点“重新生成”。`
-    const written = namesOf(asked.filter((slot) => asInProject(store, slot).scriptDraft?.status === 'confirmed'))
+    const present = asked.map((slot) => asInProject(store, withoutFormer(slot)))
+    const written = namesOf(present.filter(({ scriptDraft }) => scriptDraft?.status === 'confirmed'))
     const bound = written && `${written}已有正文，新${outlineShort}照正文写，剧情块或创作要求另有安排的地方才改。`
-    const scriptCount = asked.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length
+    const scriptCount = present.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length
     const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
     return (
       skipped +

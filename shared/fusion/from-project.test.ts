@@ -51,3 +51,11 @@ test('an episode that was planned and written in the project under its name is n
   const [slot] = takeFromProject(board, { chapters, outlineItems, isWritten: () => true }).episodes
   expect(slot).toMatchObject({ outlineItemId: 'o1', chapterId: 'c1', draft: { summary } })
 })
+
+test('an outline that was written for a text of the author waits as long as that text is there', () => {
+  const book = { chapters: [aChapter({ title: '第1集：新分集' })], outlineItems: [], isWritten: () => true }
+  const taken = takeFromProject(aBoard(1), book)
+  const board = changeEpisode(taken, 1, (slot) => ({ ...slot, draft: aDraft({ summary: '过江。' }) }))
+  expect(takeFromProject(board, book)).toBe(board)
+  expect(takeFromProject(board, { ...book, chapters: [] }).episodes[0]?.draft).toBeNull()
+})

@@ -76,6 +76,8 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
       const isOther = chapter && book.isWritten(chapter) && isBetween(chapter, [nameOf(chapter), nameOf(slot.draft)])
       return slot.outlineItemId || slot.chapterId || isOther || writtenText(item?.summary ?? '') ? slot : tied
     }
+    // Another outline was written for it since, and waits.
+    if (!item && chapter?.id === slot.chapterId && slot.draft?.status === 'candidate') return slot
     const summary = item?.summary ?? (chapter ? plotOf(chapter) : '')
     if (!writtenText(summary) && !(chapter && book.isWritten(chapter))) return { ...tied, draft: null, appliedAt: '' }
     const draft = outlineOf({ conflict: '', ...(item ?? chapter ?? NOTHING), summary })
