@@ -277,6 +277,8 @@ test('an opening that is taken back gives way to the next one, and the version t
   await button(page, '全部采纳').click()
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>雪停了。</p>')
   expect(studio.query('SELECT content FROM chapter_versions')).toContainEqual({ content: '<p>雨停了。</p>' })
+  await page.getByText('编辑章节').first().click()
+  await shown(page, '雨停了。')
 
   await answered('他走了。', () => ask(studio, '接着写'))
   await answered('她走了。', askAnew)

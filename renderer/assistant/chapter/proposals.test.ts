@@ -372,4 +372,13 @@ it('an edit of a document beside a chapter goes over nothing that was written si
   await acceptEditProposal('late')
   const contents = store.chapterParallelDocuments.map(({ content }) => content)
   expect(contents).toEqual(['<p>新</p><p>改丙</p>', '<p>新</p><p>乙丙</p>'])
+
+  // A former version replaces nothing before another one was chosen.
+  const now = { ...edit, oldContent: contents[0]! }
+  for (const id of ['first', 'again'])
+    receiveProposal({ ...now, proposalId: id, newContent: `${now.oldContent}<p>${id}</p>` }, 'p1', id, ['first'])
+  await acceptEditProposal('first')
+  expect(store.chapterParallelDocuments).toHaveLength(2)
+  await acceptEditProposal('again')
+  expect(store.chapterParallelDocuments).toHaveLength(3)
 })

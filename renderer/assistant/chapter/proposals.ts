@@ -186,10 +186,10 @@ export function createProposals(store: AppStore) {
 
   /** As the editor writes it: the host keeps no versions of these documents. */
   function commitToDocument(proposal: ChapterEditProposal): void {
-    const { projectId, documentId, oldContent, newContent, isContested, isFormer } = proposal
+    const { projectId, documentId, oldContent, newContent, isContested, first } = proposal
     const document = documentOf(documentId)
     if (document?.content !== oldContent) throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
-    if (isContested || isFormer) keepCopy(store, projectId, document, conflictCopyOf(document))
+    if (isContested || first) keepCopy(store, projectId, document, conflictCopyOf(document))
     store.updateChapterParallelDocument(documentId, { content: newContent })
   }
 
