@@ -4,7 +4,6 @@ import { isNamedMaterial, namesOfMaterial } from '@shared/extraction/deletions'
 import type { AssetDeletions, DeletedAsset, StoryMaterialType } from '@shared/extraction/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { LAYOUT_AND_PUNCTUATION } from '@shared/text/plain-text'
-import { uniqueBy } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
 import type { CharacterRelationship, ProjectWorkspace } from '@shared/workspace/types'
 import { byName, byTitle, type Find, withKey } from './merge-records'
@@ -113,14 +112,10 @@ export function rememberingFormerName<Type extends StoryMaterialType>(
   next: MaterialOf<Type>,
 ): MaterialOf<Type> {
   const [before, now] = [held, next].map(namesOfMaterial(type))
-  if (!before || !now || isSameName(before, now)) return next
+  if (!before || !now || before.name === now.name) return next
   const former = [...formerly(before), before].filter(
-    (called) => !isSameName(called, now) && !isStandIn(called.name) && isNamedMaterial(called),
+    (called) => called.name !== now.name && !isStandIn(called.name) && isNamedMaterial(called),
   )
-  return {
-    ...next,
-    formerNames: uniqueBy(former, byName)
-      .map(({ name }) => name)
-      .slice(-MAX_FORMER_NAMES),
-  }
+  const names = new Set(former.map(({ name }) => name))
+  return { ...next, formerNames: [...names].slice(-MAX_FORMER_NAMES) }
 }

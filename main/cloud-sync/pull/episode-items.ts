@@ -8,6 +8,8 @@ import type { StoredChapter } from '@shared/channels/workspace'
 import { bookOf } from '@shared/chapters/book'
 import { retitled } from '@shared/chapters/heading'
 import { isPlaceholderSummary, plannedRange } from '@shared/chapters/outline-summary'
+import { hasWrittenContent } from '@shared/chapters/outline-sync'
+import { uniqueIndex } from '@shared/chapters/reimport'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
@@ -138,10 +140,21 @@ const VOLUMES_OF_PLOTS = `SELECT chapter.volume_id AS id FROM chapters AS chapte
   HAVING total(chapter.summary = item.summary) >= total(word_count = 0 AND chapter.summary NOT IN (item.summary, ?))`
 
 /** Only the first upload says which item a chapter tells. One that has gone to another since has lost the name of its own. */
-const TIE_BY_PLOTS = `UPDATE chapters SET outline_item_id = item.id FROM outline_items AS own,
-  (SELECT id, summary FROM outline_items WHERE project_id = ? GROUP BY summary) AS item
-  WHERE chapters.project_id = ? AND own.id = outline_item_id AND item.summary = chapters.summary
-  AND item.summary NOT IN (?, own.summary) AND own.title NOT LIKE '%_' || substr(chapters.title, instr(chapters.title, '：'))`
+function tieByPlots(db: SqliteDatabase, projectId: string): void {
+  const book = readStoredPlan(db, projectId)
+  const { itemOf, tellersOf } = bookOf(book)
+  const items = uniqueIndex(book.outlineItems, ({ summary }) => (isPlaceholderSummary(summary) ? '' : summary))
+  for (const chapter of book.chapters) {
+    const { id, title, summary } = chapter
+    const [own, item, name] = [itemOf(chapter), items.get(summary), cleanEpisodeTitleBody(title)]
+    if (!own || !item || item === own) continue
+    // What is written keeps its name. But two may only have exchanged their plots.
+    const isWritten = hasWrittenContent(chapter, book.context)
+    const isChosen = isWritten && tellersOf(item.id).every((one) => one.summary === summary)
+    if (isChosen || !name || name !== cleanEpisodeTitleBody(own.title))
+      updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: item.id })
+  }
+}
 
 /** In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. */
 export function carryPlotsToItems(
@@ -152,9 +165,9 @@ export function carryPlotsToItems(
   arriving: ReadonlyMap<string, string>,
 ): string[] {
   if (chapterIds.length === 0 || !holdsTeamText(db, projectId)) return []
-  const [itemIds, blank] = [readItemIds(db, projectId), resolveFallbackChapterSummary('novel')]
-  if (itemIds.every((id) => arriving.has(id))) statement(db, TIE_BY_PLOTS).run(projectId, projectId, blank)
-  const volumesOfPlots = statement(db, VOLUMES_OF_PLOTS).all(projectId, blank)
+  const itemIds = readItemIds(db, projectId)
+  if (itemIds.every((id) => arriving.has(id))) tieByPlots(db, projectId)
+  const volumesOfPlots = statement(db, VOLUMES_OF_PLOTS).all(projectId, resolveFallbackChapterSummary('novel'))
   const plots = 'SELECT summary FROM chapters WHERE project_id = ? AND outline_item_id = ? AND (word_count = 0 OR ?)'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
@@ -165,7 +178,9 @@ export function carryPlotsToItems(
     const [itemId, title, name] = [cellText(item.id), cellText(item.title), cellText(chapter.title)]
     // The items of a new copy have one time with the chapters that nobody has published since the first upload.
     const isLater = arriving.has(itemId) && arriving.get(itemId) !== arriving.get(id) && !plannedRange({ title })
-    const isOlder = isLater && volumesOfPlots.some((volume) => volume.id === chapter.volume_id)
+    // A sentence of an earlier studio comes along when one of these is changed. Else, the plot was.
+    const isReplanned = ['title', 'volume_id', 'word_target'].every((column) => chapter[column] === item[column])
+    const isOlder = isLater && (isReplanned || volumesOfPlots.some((volume) => volume.id === chapter.volume_id))
     if (chapter.summary === item.summary || !(isOlder || item.summary === former.get(id)?.summary)) return []
     const isOther = (plot: Row) => plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
     if (statement(db, plots).all(projectId, itemId, Number(isOlder)).some(isOther)) return []
