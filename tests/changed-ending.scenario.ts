@@ -8,7 +8,7 @@ import { card, choosePanel, save, shows } from './harness/workbench'
 const OLD = '父亲把林晚推下楼，林晚与沈砚成亲'
 const NEW = '父亲自己失足，林晚与沈砚各走各路'
 const CAST = {
-  characters: [{ name: '林晚', description: OLD }, { name: '沈砚' }],
+  characters: [{ name: '林晚', role: '主角', tags: ['查案', '别名：小晚'], description: OLD }, { name: '沈砚' }],
   characterRelationships: [{ fromName: '林晚', toName: '沈砚', type: '恋人', description: OLD }],
 }
 const BY_SUMMARY = /作者后来的改动：剧情照改写过的写，越靠前的越新：《[^》]+》的摘要/
@@ -83,13 +83,16 @@ test.each([
     await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
     // He has put it off, and saves the text once more as it is.
     await rewriteSummary(page, volume)
-    cloud.queueReply('plan-update', { json: { changes: [{ old: OLD, now: NEW }] } })
+    const changes = { [OLD]: NEW, '林晚：主角｜查案': '林晚：主角｜独行' }
+    const json = { changes: Object.entries(changes).map(([old, now]) => ({ old, now })) }
+    cloud.queueReply('plan-update', { json })
     await button(page, '改了，更新其他资料').click()
     await save(page, '全部采纳')
     const { prompt: update } = await cloud.waitForRequest(({ taskType }) => taskType === 'plan-update')
     expect(update).toContain(`改写前：\n${OLD}`)
     for (const prompt of await ordersFor(studio, title, draftTask)) {
       expect(prompt).toContain(NEW)
+      expect(prompt).toContain('独行、别名：小晚')
       expect(prompt).not.toContain(OLD)
       expect(prompt).toMatch(BY_SUMMARY)
     }

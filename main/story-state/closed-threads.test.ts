@@ -39,6 +39,23 @@ test('a reading names the thread of the author that it closes, which is told fro
   expect(closedIn(2)).toEqual([undefined, undefined, undefined])
 })
 
+test('a chapter that is read anew is told of the thread that its former reading has recorded, once', async () => {
+  const chapters = ['渡口', '钟舌'].map((title) => aChapter({ id: title, title }))
+  const plotThreads = [
+    { id: 'a', title: '玉佩', description: '', openedInChapterId: '', status: 'open', tags: [] } as const,
+  ]
+  const { store } = await openSeededWorkspace(aPayload({ chapters, plotThreads }))
+  const db = await store.ensureWorkspaceDb()
+  const read = (chapter: number, foreshadowing_delta: object) =>
+    applyStateDelta(db, 'p1', chapter, readStateDelta({ foreshadowing_delta }))
+  const toldTo = (chapter: number) =>
+    formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', [], chapter), true).match(/- 玉佩.?/g)
+  read(1, { planted: [{ id: '玉佩' }], advanced: [{ id: '玉佩', clue: '缺了一角' }] })
+  expect([toldTo(1), toldTo(2)]).toEqual([['- 玉佩:'], ['- 玉佩[']])
+  read(2, { advanced: [{ id: '玉佩', clue: '另一半在他手里' }] })
+  expect([toldTo(1), toldTo(2)]).toEqual([['- 玉佩['], ['- 玉佩[']])
+})
+
 test('what the author has changed or deleted since a reading recorded his thread is told nobody, and as told by chapters only what they say', async () => {
   const chapters = ['雪夜', '问剑'].map((title) => aChapter({ id: title, title }))
   const thread = { openedInChapterId: '', status: 'open', tags: [] } as const

@@ -36,7 +36,7 @@ function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
 }
 
 /**
- * The author's threads where a chapter stands. `untold` are open there, and have no record yet. `told` is, by their keys, what is
+ * The author's threads where a chapter stands. `untold` are open there, and planted nowhere else. `told` is, by their keys, what is
  * told of the records under a name of his threads: what such a thread is about he says, may change, and reveals to no chapter
  * before it is planted; the chapters are told by its clues. Of one that he has deleted, `title` is blank.
  */
@@ -54,7 +54,8 @@ export function threadsAt(db: SqliteDatabase, projectId: string, beforeChapter?:
   })
   // The first that bears a name has its record.
   const told = new Map<unknown, Pick<ForeshadowingState, 'title' | 'description' | 'knownBy'>>(words.reverse())
-  return { told, untold: known.filter((thread) => !thread.record && isOpen(thread)) }
+  const untold = known.filter((one) => (one.record?.planted_chapter ?? beforeChapter) === beforeChapter && isOpen(one))
+  return { told, untold }
 }
 
 function openBefore(db: SqliteDatabase, projectId: string, chapter = 0, isKnown = false) {

@@ -224,7 +224,7 @@ export function buildStoryStateContext(
       .map(toWorldRule)
       .map((rule) => mark(rule, [rule.establishedChapter])),
     activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
-    authorThreads: own.untold,
+    authorThreads: own.untold.filter(({ names }) => !threads.some((one) => names.includes(one.foreshadowingId))),
     untoldChapters,
     chapterTitles: readChapterTitles(db, projectId),
   }

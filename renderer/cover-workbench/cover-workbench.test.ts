@@ -41,6 +41,8 @@ test.each([
   ['修仙', 'xianxia'],
   ['民国言情', 'period drama'],
   ['古代战争', 'historical epic'],
+  ['历史探案', 'historical Chinese mystery'],
+  ['都市特工', 'modern urban'],
 ])('the cover of a work of %s shows its own age: %s', (genre, keywords) => {
   expect(resolveGenreStyle(genre).visualKeywords).toContain(keywords)
 })

@@ -32,7 +32,7 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
-    /谍战|特工/,
+    /(?<!古代|都市|现代)(?:谍战|特工)/,
     {
       visualKeywords: '1930s espionage drama, film noir contrast, rain and smoke, aged paper grain',
       titleStyle: 'condensed letterpress Song typeface with a red seal',
@@ -51,6 +51,17 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
       palette: 'sepia, ivory and deep teal',
       characterDirection: 'a figure in period dress pausing on a staircase, one hand on the rail',
       backgroundDirection: 'an old arcade street with rickshaws and paper lanterns at dusk',
+    },
+  ],
+  [
+    /^(?=.*(?:历史|古[代风言装]|朝|宫[斗廷]|武侠)).*(?:悬疑|推理|刑侦|探案)/,
+    {
+      visualKeywords: 'historical Chinese mystery, candlelit shadows, one telling clue in focus, quiet menace',
+      titleStyle: 'sharp clerical script split by a fine crack',
+      authorStyle: 'small pale regular script with a red seal',
+      palette: 'ink blue, old paper and a single note of vermilion',
+      characterDirection: 'an investigator in period robes lifting a lantern, half of the face in shadow',
+      backgroundDirection: 'a misty lane of an old walled town at night, one paper window still lit',
     },
   ],
   [
@@ -120,7 +131,7 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
-    /种田|田园|美食/,
+    /种田|田园|(?<!都市|现代)美食/,
     {
       visualKeywords: 'warm pastoral slice of life, hand-painted texture, abundant harvest details',
       titleStyle: 'rounded friendly brush lettering',

@@ -6,6 +6,8 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { nearestWithin } from '@shared/ai/context-budget'
 import { bookOf } from '@shared/chapters/book'
+import { keptTags } from '@shared/characters/read-tags'
+import { characterTagLabels } from '@shared/characters/tags'
 import { describeTie } from '@shared/opening/known-material'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
@@ -55,6 +57,15 @@ function planTexts(store: AppStore) {
         store.updateCharacterRelationship(tie.id, { description: text }),
       ),
     ),
+    ...store.characters.map(({ id, name, role, tags }) => {
+      const kept = keptTags(characterTagLabels(tags), [])
+      const told = [role, ...characterTagLabels(tags).filter((label) => !kept.includes(label))].join('｜')
+      return planText(`${id}/role`, `${name}的定位和标签`, isStandIn(role) ? '' : `${name}：${told}`, (text) => {
+        const [role, ...given] = text.slice(text.indexOf('：') + 1).split('｜')
+        // Without any, it would keep its tags.
+        store.updateCharacter(id, { role, tags: [...given, ...kept, ''].map((label) => ({ label })) })
+      })
+    }),
   ].filter(({ text }) => !isStandIn(text))
 }
 

@@ -28,7 +28,7 @@ export const planUpdateHandler: AiTaskHandler<'plan-update'> = {
         ...texts,
         requirements(
           '只改与作者这次改动矛盾的句子，改写后的文本里漏改的、还用着曾用名的也算；其余一律不动。',
-          'old 从资料里逐字照抄要换掉的整句，now 写换上去的句子，其余事实和格式照旧。',
+          'old 从资料里逐字照抄要换掉的整句（定位和标签照抄整行），now 写换上去的句子，其余事实和格式照旧。',
           '同一句话在几处出现，只列一次；写法不同的各列一条。没有要改的，changes 返回 []。',
         ),
       ),
