@@ -31,6 +31,7 @@ it('tells a chapter that was left out from one that is read', () => {
 const errorCode = 'OUTPUT_BUDGET_EXHAUSTED'
 it.each<[Partial<LongTextUnitRecord>, string, boolean]>([
   [{ errorCode, input: { tansyBlock: true } }, '缩小提交后继续', false],
+  [{ errorCode, input: { tansyBlock: true }, chunkIds: ['a', 'b'], attemptCount: 3 }, '已达上限', true],
   [{ errorCode, chunkIds: ['a'], attemptCount: 3 }, '拆分后继续', false],
   [{ errorCode, kind: 'props' }, '需调整范围', true],
   [{ attemptCount: 3 }, '再试一次', false],

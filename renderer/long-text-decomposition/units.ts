@@ -115,6 +115,8 @@ export function longTextUnitRetryState(unit: Unit, maxAttempts: number) {
   if (hasRunOutOfOutput(unit)) {
     if (unit.input?.tansyBlock && hasAttemptsLeft)
       return offer('缩小提交后继续', '每次只补一个章节的少量资产，保留已保存和已暂存资料')
+    if (unit.input?.tansyBlock)
+      return refuse('已达上限', `已达到 ${maxAttempts} 次尝试上限；已保存成果保留，可查看失败详情`)
     if (unit.kind !== 'reading') return refuse('需调整范围', '该专题达到输出预算，请调整专题范围后创建新版本')
     if (unit.chunkIds.length) return offer('拆分后继续', '拆为更小的正文范围继续，保留已保存成果与原调用记录')
     return refuse('需缩小范围', '单个正文范围仍达到输出预算，请以更小正文范围创建新版本后拆解')

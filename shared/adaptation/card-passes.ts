@@ -106,7 +106,12 @@ export function takeStageCards(
   const ids = new Set([...others, ...kept].map(({ id }) => id))
   const touchesGap = ({ sourceChapterStart, sourceChapterEnd }: AdaptationPlotCard) =>
     !gaps || gaps.some(({ start, end }) => sourceChapterStart <= end && sourceChapterEnd >= start)
-  const isTold = (card: AdaptationPlotCard) => kept.some((other) => (gaps ? isSamePiece : repeats)(card, other))
+  // After a new analysis of the stages, a confirmed card of another may tell more of this one than their border.
+  const reachesIn = ({ status, sourceChapterStart, sourceChapterEnd }: AdaptationPlotCard) =>
+    status === 'confirmed' &&
+    Math.min(sourceChapterEnd, stage.sourceChapterEnd) > Math.max(sourceChapterStart, stage.sourceChapterStart)
+  const staying = gaps ? kept : [...kept, ...others.filter(reachesIn)]
+  const isTold = (card: AdaptationPlotCard) => staying.some((other) => (gaps ? isSamePiece : repeats)(card, other))
   const added = found
     .filter((card) => !ids.has(card.id) && touchesGap(card))
     .map((card): AdaptationPlotCard => (isTold(card) ? { ...card, reuseMode: 'omit' } : card))

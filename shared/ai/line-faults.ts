@@ -27,7 +27,7 @@ const STATUS_NAMES =
 const STATUS_IN_WORDS = [
   // The digits first: looking back from every place takes minutes in endless blanks.
   /[45]\d\d(?!\d)(?<=(?:HTTP|status|code|状态码|错误码|异常页面)["\s_:：=（(]{0,3}(?:error\s*)?\d{3})/i,
-  /(?<=(?:失败|返回|error|failed|unavailable)[\s:：（(]{0,3})[45]\d\d(?![\d.]|\s*\p{Script=Han})/iu,
+  /(?<=(?:失败|返回|状态|error|failed|unavailable)[\s:：（(]{0,3})[45]\d\d(?![\d.]|\s*(?!错误)\p{Script=Han})/iu,
   new RegExp(`(?<!\\d)[45]\\d\\d(?= (?:${STATUS_NAMES})\\b)|^[45]\\d\\d$`, 'i'),
 ]
 

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from './retry-policy'
 
 test.each([
-  ['状态503 Service Unavailable', true],
+  ['状态503', true],
+  ['上游返回 503 错误', true],
   ['Upstream request timed out', true],
   ['AI 上游本次只返回了思考过程', true],
   ['AI 单集剧本生成失败：模型没有返回正文，请重试或更换线路。', true],

@@ -55,9 +55,11 @@ test('a thread is open to the episodes before the one that closes it', async () 
   setup.resetFromProject()
   const told = () => setup.basis.value?.projectConstraints.map(({ content }) => content)
   expect(told()).toEqual([])
+  setup.basis.value!.userFocus = '她的反击'
   setup.scope.value = 'full-book'
   await nextTick()
   expect(told()).toEqual(['线索“蓝布遗信”已在《第2集》收尾'])
+  expect(setup.basis.value?.userFocus).toBe('她的反击')
 })
 
 test('a review reads the setting that tells the changed plot', async () => {

@@ -118,7 +118,13 @@ export function useReviewSetup() {
   const isBasisEdited = computed(() => JSON.stringify(basis.value) !== JSON.stringify(original.value))
   /** A thread that a later episode closes is open in those chosen. */
   watch([scope, windowStartId, windowSize], () => {
-    if (!isBasisEdited.value) resetFromProject()
+    if (!basis.value) return
+    // These are the author's alone: the project holds nothing that could take their place.
+    const { userFocus, protectedCreativeDecisions } = basis.value
+    const wishes = { userFocus, protectedCreativeDecisions }
+    if (!isSameValue(basis.value, { ...original.value, ...wishes })) return
+    resetFromProject()
+    Object.assign(basis.value, wishes)
   })
 
   async function resetDialog(): Promise<void> {
