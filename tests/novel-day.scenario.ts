@@ -113,7 +113,7 @@ test('a newcomer is told the way, keeps what was typed, and gets along by keyboa
   const manuscriptFile = join(studio.filesDir, '雾港.txt')
   await writeFile(manuscriptFile, '第一卷 夜航\n第1章\n\n雾还没有散。\n第二卷 归航\n第2章 灯\n灯亮了。\n尾声\n天亮了。')
   await studio.chooseFiles([manuscriptFile], () => button(page, '导入').click())
-  await heard(page, '请先新建作品，再在正文的章节列表上方点“导入正文”')
+  await heard(page, '新建作品后，在正文的章节列表上方点“导入正文”；大纲在大纲或集纲页导入，改编去拆书知识库')
 
   await button(page, '设置').press('Enter')
   await page.getByRole('switch', { name: '深色模式' }).press('Space')

@@ -53,6 +53,7 @@ test('a novel is opened at once after a stopped attempt, and another stage by st
   cloud.fault({ path: WRITING, stall: 'body' })
   await button(page, '创建项目').click()
   const stopped = await cloud.waitForRequest(WRITING)
+  await shown(page, /^已用时 [1-9]/)
   await button(page, '停止生成').click()
   await shown(page, '已请求停止当前生成。')
   expect(await stopped.ended).toEqual({ closedByClient: true })

@@ -33,7 +33,8 @@ interface ArchivesDeps {
 
 const ARCHIVE_FILTERS = [{ name: '砚舟写作项目归档', extensions: ['pvan'] }]
 const JSON_FILTERS = [{ name: 'JSON 文件', extensions: ['json'] }]
-const MANUSCRIPT_HINT = '这是文稿。请先新建作品，再在正文的章节列表上方点“导入正文”；大纲在大纲或集纲页导入。'
+const MANUSCRIPT_HINT =
+  '这是文稿。新建作品后，在正文的章节列表上方点“导入正文”；大纲在大纲或集纲页导入，改编去拆书知识库。'
 const SHOWN_NAMES = 8
 const GO_ON = 1
 const DONE = { success: true, canceled: false } as const
