@@ -1,7 +1,7 @@
+import type { AskToContinue } from '@renderer/ai/kept-run'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
-import type { AskToContinue } from './kept-run'
 import type { AskToUse } from './soft-check-repairs'
 
 export interface ScriptSplitRunOptions {

@@ -1,4 +1,5 @@
 // What the studio's controls start for the storyboards of an episode.
+import type { AskToContinue } from '@renderer/ai/kept-run'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
@@ -16,7 +17,6 @@ import { configOpening } from './dialog/opening'
 import { isScreenplayWorkflow } from './dialog/skills'
 import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
-import type { AskToContinue } from './kept-run'
 import type { ScriptSplitRunOptions } from './run-options'
 import { runScriptSplit } from './split/run'
 import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'

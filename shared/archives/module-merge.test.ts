@@ -86,6 +86,12 @@ test('an overwrite keeps ids, pictures and the replaced text', () => {
   )
 })
 
+test('a character whose name an older file brings back is still found by the newer one', () => {
+  const held = { ...SOURCE, characters: [aCharacter({ id: 'rival', name: '顾澜', formerNames: ['苏然'] })] }
+  const [rival] = imported('characters', held, 'overwrite').characters
+  expect(rival).toMatchObject({ id: 'rival', name: '苏然', formerNames: ['顾澜'] })
+})
+
 test('a chapter and a plot that were deleted come back between their neighbours', () => {
   const titles = ['归航', '雾港', '账本']
   const bookOf = (kept: readonly string[]) =>

@@ -3,6 +3,7 @@ import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { copiesOfReplaced } from '@shared/chapters/conflict-copy'
 import type { ChapterContext } from '@shared/chapters/outline-sync'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
+import { formerNamesAfter } from '@shared/characters/former-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import { replaceCharacterVoiceReference } from '@shared/characters/voice-reference'
 import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/copies/remap'
@@ -46,8 +47,11 @@ function joiningMedia(held: CharacterRecord, imported: CharacterRecord): Charact
     next: imported.voiceReference,
     history: [...held.voiceReferenceHistory, ...imported.voiceReferenceHistory],
   })
+  const borne = [...(imported.formerNames ?? []), ...(held.formerNames ?? [])]
+  const formerNames = formerNamesAfter({ name: held.name, formerNames: borne }, imported.name)
   return {
     ...imported,
+    ...(formerNames.length > 0 && { formerNames }),
     avatar: held.avatar || imported.avatar,
     characterImages: [...held.characterImages, ...newPictures(held, imported)],
     assetCompliance: { ...imported.assetCompliance, ...held.assetCompliance },

@@ -46,7 +46,7 @@ export function underPresentTitles<Found extends Findings>(
 }
 
 /** Notes on a card which chapters its titles mean, while no other one bears them. */
-export function tieTo(chapters: readonly Pick<ChapterRecord, 'id' | 'title'>[]) {
+export function tyingCardsTo(chapters: readonly Pick<ChapterRecord, 'id' | 'title'>[]) {
   const finderOf = createChapterFinder(chapters)
   return <Card extends WithTitledChapters>(card: Card): Card => {
     const find = finderOf(card)
@@ -61,7 +61,7 @@ export function tieTo(chapters: readonly Pick<ChapterRecord, 'id' | 'title'>[]) 
   }
 }
 
-function withCards(held: ProjectWorkspace, lists: readonly (typeof CARDS)[number][], change: ReturnType<typeof tieTo>) {
+function withCards(held: ProjectWorkspace, lists: typeof CARDS, change: ReturnType<typeof tyingCardsTo>) {
   const changed = lists.map((list) => [list, held[list].map((card) => change(card))])
   return { ...held, ...Object.fromEntries(changed) } as ProjectWorkspace
 }
@@ -71,13 +71,13 @@ export function withTiedCards(held: ProjectWorkspace, next: ProjectWorkspace): P
   const lists = CARDS.filter((list) => held[list] !== next[list])
   if (lists.length === 0) return next
   const known = new Set<object>(lists.flatMap((list): object[] => held[list]))
-  const tie = tieTo(next.chapters)
+  const tie = tyingCardsTo(next.chapters)
   return withCards(next, lists, (card) => (known.has(card) ? card : tie(card)))
 }
 
 /** The cards with the titles that chapters have got since `before`. */
 export function withPresentTitles(held: ProjectWorkspace, before: readonly Pick<ChapterRecord, 'id' | 'title'>[]) {
-  const tie = tieTo(before)
+  const tie = tyingCardsTo(before)
   const now = new Map(held.chapters.map(({ id, title }) => [id, title]))
   const changed = new Set(before.flatMap(({ id, title }) => (now.get(id) === title ? [] : [id, now.get(id)])))
   return withCards(held, CARDS, (card) => {

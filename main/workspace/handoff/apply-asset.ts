@@ -21,7 +21,7 @@ import {
   uniqueBy,
   uniqueTrimmedList,
 } from '@shared/values'
-import { tieTo } from '@shared/workspace/titled-chapters'
+import { tyingCardsTo } from '@shared/workspace/titled-chapters'
 import { cellText, type Row } from '../rows/codec'
 import { insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { linkSceneFamily } from './family-link'
@@ -133,9 +133,9 @@ function propColumns(card: AssetMutationPayload, titles: string[], current: Row 
 function tiedExtra(
   held: WithTitledChapters,
   { chapterTitles }: AssetMutationPayload,
-  chapters: Parameters<typeof tieTo>[0],
+  chapters: Parameters<typeof tyingCardsTo>[0],
 ) {
-  const found = tieTo(chapters)({ ...held, chapterTitles })
+  const found = tyingCardsTo(chapters)({ ...held, chapterTitles })
   const ties = [found, held].flatMap(({ titledChapters = [] }) => titledChapters)
   return JSON.stringify({ ...held, titledChapters: uniqueBy(ties, ({ title }) => title) })
 }

@@ -1,8 +1,8 @@
 // One chapter from memo to repair. The draft is in the chapter before it is audited, and no later stage removes it.
 import { type AiStreamOutcome, isAiCanceled, receivedOutputOf } from '@renderer/ai/client'
+import { openKeptRun } from '@renderer/ai/kept-run'
 import type { AppStore } from '@renderer/store'
 import { OvertakenTextError, replaceBody, titleOfChapter } from '@renderer/store/write-body'
-import { openKeptRun } from '@renderer/storyboard/kept-run'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
 import { doubtAboutDraft, doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'

@@ -1,4 +1,5 @@
 // One split of one episode, from the checks at its start to the finished document.
+import { openKeptRun } from '@renderer/ai/kept-run'
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import { isBecomingDirectorScript } from '@renderer/store/director-script-runs'
@@ -19,7 +20,6 @@ import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import type { StoryboardOptions } from '@shared/storyboard/types'
 import { errorMessage, trimmedText } from '@shared/values'
-import { openKeptRun } from '../kept-run'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
 import { createDockText } from './dock-text'

@@ -1,11 +1,11 @@
 // Takes an episode through the screenplay skills. The host keeps each result as an artifact; the episode's text never
 // changes.
 import { isAiCanceled } from '@renderer/ai/client'
+import type { KeptRun } from '@renderer/ai/kept-run'
 import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import type { ScreenplayCreation, ScreenplayReview, ScreenplaySpecialty } from '@shared/ai/tasks/screenplay'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
-import type { KeptRun } from '../kept-run'
 import { initialStages, persistCheckpoint, type WorkflowMode, type WorkflowStage, type WorkflowStageId } from './stages'
 
 const MAX_REQUEST_LENGTH = 4000

@@ -1,6 +1,6 @@
+import { openKeptRun } from '@renderer/ai/kept-run'
 import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { openKeptRun } from '../kept-run'
 import { runScreenplayWorkflow, type WorkflowInput } from './run'
 import type { WorkflowStage } from './stages'
 
