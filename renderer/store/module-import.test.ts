@@ -211,6 +211,22 @@ test('a plan for the rest of a half-written novel goes on in the volume where th
   expect(told.map((item) => item?.volumeId)).toEqual(store.chapters.map(({ volumeId }) => volumeId))
 })
 
+test.each([
+  ['第二卷\n第5章 旧伞\n第三卷 归海\n第6章 灯塔', ['第5章：旧伞'], ['第6章：灯塔']],
+  ['第5章 旧伞\n第三卷 归海\n第6章 灯塔', ['第5章：旧伞'], ['第6章：灯塔']],
+  ['第三卷 归海\n第5章 旧伞\n第6章 灯塔', [], ['第5章：旧伞', '第6章：灯塔']],
+])('a plan for the rest of a novel stands in the volumes that it names: %j', async (rest, second, third) => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  const written = '第一卷 渡口\n第1章\n甲\n第2章\n乙\n第二卷 雾港\n第3章\n丙\n第4章\n丁'
+  await store.importModuleData('chapters', chaptersOf(written, 'novel'), 'overwrite')
+  await store.importModuleData('outline', outlineOf(rest, 'novel'), 'overwrite')
+  const plan = store.outlineVolumes.map(({ id, title }) => [
+    title,
+    ...store.outlineItems.filter(({ volumeId }) => volumeId === id).map((item) => item.title),
+  ])
+  expect(plan).toEqual([['第一卷 渡口'], ['第二卷 雾港', ...second], ['第三卷 归海', ...third]])
+})
+
 test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {
   const { store } = await startStore(aPayload())
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')

@@ -3,7 +3,9 @@
 import { fitToProjectKind } from '@shared/chapters/normalize'
 import { followItems } from '@shared/chapters/outline-place'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
 import { followNumber } from '@shared/outline/moved-numbers'
+import { hasLowerNumber } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { VolumeCollections } from '@shared/outline/volumes'
 import { nextWordTarget } from '@shared/outline/word-targets'
@@ -72,7 +74,16 @@ export function mergeImportedOutline(
   const file = { ...payload, outlineItems: imported }
   const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
   const twinOf = ({ id }: OutlineItem) => outline.outlineItems.find((item) => item.id === matches.get(id))
+  const isPlanned = outline.outlineItems.length > 0
   const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes)
+  const hasVolumes = payload.outlineVolumes.some(({ title }, at) => at > 0 || volumeNumberOf(title))
+  // Of a text that is half written, often only the rest is planned. A new book has one chapter.
+  const written = hasVolumes && !isPlanned ? outline.chapters.slice(1) : []
+  const before = written.findLast(({ title }) => hasLowerNumber(title, imported[0]?.title ?? ''))
+  for (const { id, title } of isPlanned ? [] : payload.outlineVolumes) {
+    const next = volumeNumberOf(title) ? undefined : before?.volumeId
+    homes.set(id, findVolume(outline.outlineVolumes, title, kind)?.id ?? next ?? '')
+  }
   const isHome = ({ volumeId }: OutlineItem) => [...homes.values()].includes(volumeId)
   const { setting, imported: importedVolumes } = placePreface(outline, payload)
   const neededVolumes = importedVolumes.filter(({ id }) => {
@@ -85,7 +96,7 @@ export function mergeImportedOutline(
   })
   const { volumes: placed, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
     reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
-    isVacant: () => outline.outlineItems.length === 0,
+    isVacant: (held, { title }) => !isPlanned && !before && !(volumeNumberOf(title) && volumeNumberOf(held.title)),
     homeOf: ({ id }) => homes.get(id),
   })
   // A new volume stands where the file has it.

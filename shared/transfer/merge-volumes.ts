@@ -32,7 +32,7 @@ function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: Outline
 interface ReusableVolumes {
   reusable: readonly OutlineVolume[]
   /** Whether a volume at the same place may be used in spite of its title. */
-  isVacant(volume: OutlineVolume): boolean
+  isVacant(held: OutlineVolume, volume: ImportedVolume): boolean
   /** The id of the volume that holds what the imported one has brought before. */
   homeOf?(volume: ImportedVolume): string | undefined
 }
@@ -52,7 +52,7 @@ export function placeVolumes(
     const match =
       free.find(({ title }) => title.trim() && keys.includes(normalizeLookupKey(title))) ??
       free.find(({ id }) => id === homeOf?.(volume)) ??
-      free.find((candidate) => candidate === reusable[position] && isVacant(candidate))
+      free.find((candidate) => candidate === reusable[position] && isVacant(candidate, volume))
     const index = match ? volumes.indexOf(match) : volumes.length
     // A manuscript says nothing of how long its volumes are to be, nor a mere list of episodes of those behind them.
     const told = kind === 'short-drama' && imported.length === 1 ? match : volume
