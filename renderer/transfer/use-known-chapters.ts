@@ -64,7 +64,7 @@ export function useKnownChapters() {
     const others = retold.filter((pair) => !filmed.includes(pair[0]) && isOther(pair))
     const revised = new Set(revision?.values())
     const note = revision
-      ? describeRevision(held, imported, revision, words.value) +
+      ? describeRevision(held, imported, revision, words.value, twins) +
         describeVanished(
           findVanished(
             store.characters,

@@ -173,6 +173,18 @@ test('a new chapter stands by its number, before the epilogue, and a prologue be
     expect(list.map(({ title }) => title)).toEqual(expected)
 })
 
+test('the plot of a written chapter goes into its volume, whatever the answer says', () => {
+  const outlineVolumes = ['雾起', '潮落'].map((title, at) => aVolume({ id: `v${at + 1}`, title }))
+  const chapters = [aChapter({ title: '第9章：归航', volumeId: 'v2' })]
+  const { workspace } = merge(
+    aWorkspace({ outlineVolumes, chapters }),
+    opening('第8章：夜渡', '第9章：归航'),
+    'novel',
+    900,
+  )
+  expect(workspace.outlineItems.map(({ volumeId }) => volumeId)).toEqual(['v1', 'v2'])
+})
+
 test('people and chapters are called as the book calls them', () => {
   const volumes = ['v1', 'v2'].map((id) => aVolume({ id, title: id }))
   const held = aWorkspace({

@@ -107,12 +107,16 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
   const isDrama = projectKind === 'short-drama'
   const ownTitle = isDrama ? createEpisodeTitler(held, context) : (title: string) => title
   const plans = plannedChapters(held, context)
+  const written = held.chapters.filter((chapter) => hasWrittenContent(chapter, context))
   const ids = new Set<string>()
   const astray: string[] = []
   let items = held.outlineItems
   for (const { volumeTitle, title, conflict, ...offered } of result.outlineItems) {
     const volume = findVolume(outlineVolumes, volumeTitle, projectKind)
-    const place = { title: ownTitle(title), volumeId: volume?.id ?? target.volumeId }
+    const offeredPlace = { title: ownTitle(title), volumeId: volume?.id ?? target.volumeId }
+    // What a written chapter tells belongs to its volume, whatever the answer says.
+    const chapter = findPlaced(written, offeredPlace)
+    const place = { ...offeredPlace, volumeId: chapter?.volumeId ?? offeredPlace.volumeId }
     const texts = { conflict, summary: findPlaced(plans, place)?.summary ?? offered.summary }
     const match = findPlaced(
       items.filter(({ id }) => !ids.has(id)),
@@ -128,7 +132,7 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
     const length = (isDrama && items.at(-1)?.wordTarget) || offered.wordTarget
     const wordTarget = normalizeOutlineWordTarget(length, projectKind)
     items = insertIntoStory(items, { ...place, ...texts, id, wordTarget, status: 'planned', sortOrder: 0 })
-    if (volumeTitle && !volume) astray.push(place.title)
+    if (volumeTitle && !volume && !chapter) astray.push(place.title)
   }
   const told = [...ids].flatMap((id) => items.find((item) => item.id === id) ?? [])
   return { items, told, astray }

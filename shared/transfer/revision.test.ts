@@ -2,7 +2,7 @@ import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import { aChapter } from '@shared/testing/builders'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { expect, test } from 'vitest'
-import { findKnownChapters } from './known-chapters'
+import { findKnownChapters, findTwins } from './known-chapters'
 import { describeRevision, matchRevision } from './revision'
 
 const chapters = (titles: Record<string, string>) =>
@@ -39,6 +39,16 @@ test('a revision is known by texts, names and numbers, and tells what only one s
   })
   expect(describeRevision(book, inserted, matchRevision(book, inserted)!, unitWordsOf('novel'))).toBe(
     '文件是书里正文的修订稿，认出了 3 章。“第2章：管家”在书里没有对应的章节，会按文件里的位置加入。文件里没有“第3章：重逢”，仍保留在原处；其余标题换成文件里的，章数会有重复，请核对。',
+  )
+})
+
+test('the half of the last chapter that became a new one is named when the whole comes back', () => {
+  const written = { '第3章：管家': '门在她身后开了。', '第4章：重逢': '他在等她。' }
+  const held = chapters({ '第1章：夜航': '她上了船。', '第2章：雾港': '江上雾很大。', ...written })
+  const file = chapters({ '第1章：夜航': '她上了船。', '第2章：雾港': '江上雾很大。门在她身后开了。' })
+  const twins = findTwins(held, file)
+  expect(describeRevision(held, file, matchRevision(held, file, twins)!, unitWordsOf('novel'), twins)).toBe(
+    '文件是书里正文的修订稿，认出了 2 章。文件里没有“第3章：管家”，仍保留在原处。',
   )
 })
 

@@ -141,19 +141,20 @@ const nameOf = (title: string) => ownNameOf({ title })
 
 /**
  * What the author should know before a revision is imported: the chapters that only the file or only the book has. Those
- * before and behind the chapters of the file were not left out of it.
+ * before and behind the chapters of the file were not left out of it, unless it has their text elsewhere.
  */
 export function describeRevision(
   held: readonly Titled[],
   imported: readonly Titled[],
   matches: ReadonlyMap<string, string>,
   { unit, counter }: Pick<UnitWords, 'unit' | 'counter'>,
+  twins: ReturnType<typeof findTwins> = [],
 ): string {
   const replaced = new Set(matches.values())
-  const isReplaced = ({ id }: Titled) => replaced.has(id)
-  const covered = held.slice(held.findIndex(isReplaced), held.findLastIndex(isReplaced))
+  const told = new Set(twins.map(({ home }) => home))
+  const sides = sidesOf(held, replaced)
   const added = imported.filter(({ id }) => !matches.has(id))
-  const left = covered.filter((chapter) => !isReplaced(chapter))
+  const left = held.filter(({ id }) => !replaced.has(id) && (sides.get(id) === 0 || told.has(id)))
   const isDoubled = [held, imported].every(countsThrough) && !countsThrough([...left, ...imported])
   const clash = isDoubled ? `；其余标题换成文件里的，${counter}数会有重复，请核对` : ''
   const titles = new Map(held.map(({ id, title }) => [id, title]))

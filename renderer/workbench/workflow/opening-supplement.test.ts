@@ -54,7 +54,7 @@ test('an imported book is read on behind the chapters that have their plots, and
   const outcome = await supplementOpening(store, store.projects[0]!, store.outlineVolumes[0], '')
   const sent: { title: string; text?: string }[] = requestAi.mock.calls[0]?.[0].context.chapters
   expect(sent.flatMap(({ title, text }) => (text ? title : [])).at(0)).toBe('第81章')
-  expect(sent.at(-1)?.title).toBe('第200章')
+  expect(sent.at(-1)).toMatchObject({ title: '第200章', volumeTitle: store.outlineVolumes[0]?.title })
   expect(outcome?.notice).toContain('还有 80 章没有读（《第1章》至《第80章》）')
   const read = store.chapters.find((each) => each.title === title)!
   expect(bookOf(store).toldPlotOf(read, '雨'.repeat(2000))).toEqual({ summary })

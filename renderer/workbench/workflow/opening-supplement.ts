@@ -273,6 +273,7 @@ export async function supplementOpening(
         .filter(({ id }) => told.has(id) || texts.has(id))
         .map((chapter) => ({
           ...pickFields([chapter], 'title', 'status')[0],
+          volumeTitle: book.outlineVolumes.find(({ id }) => id === chapter.volumeId)?.title,
           summary: toldSummary(toldOf(chapter) ?? chapter),
           text: texts.get(chapter.id)?.text,
         })),
