@@ -22,6 +22,12 @@ export const isScriptChange = ({ id }: Pick<StoryboardSoftCheckIssue, 'id'>): bo
 /** … of which no line is left. There is nothing to film. */
 export const isRemoval = ({ id }: Pick<StoryboardSoftCheckIssue, 'id'>): boolean => id.startsWith(REMOVAL)
 
+const NEW_SPLIT = '用“拆分剧本”重拆，正文没有改过的几段会保持原样'
+
+/** … that no segment made anew can hold: a new scene, or a page that was written into one. */
+export const takesSplit = ({ suggestion }: Pick<StoryboardSoftCheckIssue, 'suggestion'>): boolean =>
+  suggestion.includes(NEW_SPLIT)
+
 export const removedVideos = (report?: Pick<StoryboardSoftCheckReport, 'issues'>): number[] =>
   storyboardIssueVideos(report?.issues.filter(isRemoval).flatMap(({ shotIds }) => shotIds) ?? [])
 
@@ -39,6 +45,11 @@ const changeOf = (id: string, more: Partial<StoryboardSoftCheckIssue>): Storyboa
 
 const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromEditorContent(content)
 
+const spokenIn = (lines: readonly string[]) => analyzeShortDramaDialogueText(lines.join('\n')).totalCharacters
+
+/** Speech for so many fits into one at best, if everybody hurries. */
+const MOST_IN_ONE = 2
+
 /** Nothing where nobody knows which segments stand, or none does: then the whole storyboard is old. */
 function findScriptChanges(document: ChapterParallelDocument, script: string): StoryboardSoftCheckIssue[] | undefined {
   const { storyboardSoftCheck: report, storyboardOptions, sourceText } = document
@@ -51,22 +62,28 @@ function findScriptChanges(document: ChapterParallelDocument, script: string): S
   if (!storyboardOptions || !sourceText) return undefined
   const { segments, newScenes } = scriptChangesFor(textOf(document), sourceText, script)
   if (segments.every(({ isOld }) => isOld)) return undefined
+  const countFor = (characters: number) => estimateStoryboardSegmentCount(characters, storyboardOptions)
+  /** One that was full from the start bears a few speeches more. */
+  const isOverfull = (before: number, now: number) => countFor(now) > MOST_IN_ONE && countFor(now - before) > 1
   return [
     ...segments
       .filter(({ isOld }) => isOld)
-      .map(({ video, lines, isGone }) =>
-        changeOf(`${isGone ? REMOVAL : CHANGE}-${twoDigits(video)}`, {
+      .map(({ video, formerLines, lines, isGone }) => {
+        const remedy = isOverfull(spokenIn(formerLines), spokenIn(lines))
+          ? `${NEW_SPLIT}。只按现在的正文重修这一段，内容会放不下。`
+          : '按现在的正文重修这一段，其余不动。'
+        return changeOf(`${isGone ? REMOVAL : CHANGE}-${twoDigits(video)}`, {
           shotIds: [twoDigits(video)],
           sourceQuote: isGone ? '' : bounded(lines.join('\n')),
           message: isGone ? '正文里已经没有这一段了。' : '正文里这一段的内容改过，分镜仍按原来的。',
-          suggestion: isGone ? '删去这一段，不用再为它生成视频。' : '按现在的正文重修这一段，其余不动。',
-        }),
-      ),
+          suggestion: isGone ? '删去这一段，不用再为它生成视频。' : remedy,
+        })
+      }),
     ...newScenes.map((head, at) =>
       changeOf(`${CHANGE}-new-${at + 1}`, {
         sourceQuote: bounded(head),
         message: '正文里这一场是新加的，或者换了位置，分镜还没有跟上。',
-        suggestion: '用“拆分剧本”重拆，正文没有改过的几段会保持原样；也可以在分镜里自己改。',
+        suggestion: `${NEW_SPLIT}；也可以在分镜里自己改。`,
       }),
     ),
   ]
@@ -103,13 +120,10 @@ export function reportOnScript(
 
 /** So few segments cost less anew than a whole split, however short the storyboard is. */
 const FEW_SEGMENTS = 2
-/** Speech for so many fits into one at best, if everybody hurries. */
-const MOST_IN_ONE = 2
 
 /**
  * What has to be made anew for the script as it is: some segments one by one, or by a new split `all`, or the `rest` of those
- * that stand. A new scene takes a split, and so does a page that was written into one segment. So do most of the segments,
- * unless it may cut through one that stands.
+ * that stand. Most of the segments take a split, too, unless it may cut through one that stands.
  */
 export function findRenewal(
   held: ChapterParallelDocument,
@@ -120,11 +134,7 @@ export function findRenewal(
   const document = withPresentNames(held, script, renamed)
   const changes = findScriptChanges(document, script)
   if (!changes) return 'all'
-  const { storyboardOptions: options } = document
-  const isOverfull = ({ sourceQuote }: StoryboardSoftCheckIssue) =>
-    options &&
-    estimateStoryboardSegmentCount(analyzeShortDramaDialogueText(sourceQuote).totalCharacters, options) > MOST_IN_ONE
-  if (changes.some((change) => change.shotIds.length === 0 || isOverfull(change))) return 'rest'
+  if (changes.some(takesSplit)) return 'rest'
   const videos = storyboardIssueVideos(changes.filter((change) => !isRemoval(change)).flatMap(({ shotIds }) => shotIds))
   const text = textOf(document)
   const isFew = videos.length <= Math.max(FEW_SEGMENTS, splitStoryboardVideoBlocks(text).length / 2)

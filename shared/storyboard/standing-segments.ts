@@ -83,7 +83,8 @@ interface ToldSegment {
   isOld: boolean
   /** The script has none of its lines any more. */
   isGone: boolean
-  /** What the script tells there by now. */
+  /** What the script told there, and what by now. */
+  formerLines: string[]
   lines: string[]
   /** The places of these in the script, and of those that no other segment tells. */
   told: number[]
@@ -159,7 +160,8 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     const isStanding = !touched.some((place) => tellersAt(place).includes(segment))
     const isOld = touched.some((place) => filmersAt(place).includes(segment))
     const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
-    return { video, isStanding, isOld, hadOwn, lines: told.map((line) => written[line]!), told, own }
+    const formerLines = lines.filter((_, place) => tellersAt(place).includes(segment))
+    return { video, isStanding, isOld, hadOwn, formerLines, lines: told.map((line) => written[line]!), told, own }
   })
   const standing = new Set(found.flatMap(({ isStanding, told }) => (isStanding ? told : [])))
   const segments = found.map(({ hadOwn, ...segment }) => {

@@ -1,5 +1,5 @@
 // What the panel says about a soft check.
-import { isRemoval, isScriptChange } from '@shared/storyboard/script-changes'
+import { isRemoval, isScriptChange, takesSplit } from '@shared/storyboard/script-changes'
 import type {
   StoryboardOptions,
   StoryboardSoftCheckEntry,
@@ -47,8 +47,7 @@ export function reportHeading(
   const changes = report.issues.filter(isScriptChange)
   if (changes.length > 0 && !running) {
     const remedy = changes.every(isRemoval) ? '可逐段删去' : '可逐段重修'
-    const isWhole = changes.some(({ shotIds }) => shotIds.length === 0)
-    return `正文改过 · 分镜有 ${changes.length} 处还没有跟上，${isWhole ? '场次有变，要重新拆分' : remedy}`
+    return `正文改过 · 分镜有 ${changes.length} 处还没有跟上，${changes.some(takesSplit) ? '改动较大，要重新拆分' : remedy}`
   }
   if (report.status === 'running') return running ? '正在软校验 · 原分镜已保存' : '软校验尚未完成 · 已保留分镜'
   if (report.status === 'incomplete') return '软校验未完成 · 已保留分镜'

@@ -13,6 +13,7 @@ import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
 import { beforeEach, expect, test } from 'vitest'
 import { runScriptSplitBatch } from '../batch'
+import { reportHeading } from '../report/report-texts'
 import { removeSegment } from '../write-repaired'
 import { runScriptSplit } from './run'
 
@@ -20,6 +21,7 @@ const MODEL = 'gpt-5.4'
 const SKILL = { id: 'director-storyboard-short-drama', name: '分镜', version: '1.16.0', scope: 'cloud' } as const
 const MESSAGE = { info() {}, success() {}, warning() {}, error() {} } as never
 const SPEECHES = ['谁在里面？', '站住！', '开灯！', '把箱子给我！', '船要开了。']
+const PAGE = '你先把话说清楚。'.repeat(20)
 
 const scriptOf = (spoken: readonly string[]) =>
   spoken.map((text, at) => `1-${at + 1} 仓库${at} 夜 内\n林晚：${text}`).join('\n')
@@ -103,7 +105,7 @@ test('a segment that follows the new script is not filmed with what was fixed fo
 
 test.each([
   ['most segments have changed', SPEECHES.map((text, at) => (at === 2 ? text : `真的，${text}`)), [3]],
-  ['a page was written into one segment', SPEECHES.with(1, '你先把话说清楚。'.repeat(20)), [1, 3, 4, 5]],
+  ['a page was written into one segment', SPEECHES.with(1, PAGE), [1, 3, 4, 5]],
 ])('where %s a batch orders one new split, and whatever stands stays', async (_, now, standing) => {
   const drama = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
   const { store, batch, requests } = drama
@@ -118,6 +120,23 @@ test.each([
   )
   expect(planned).toEqual([1, 2, 3, 4, 5].filter((video) => !standing.includes(video)))
 })
+
+test.each([
+  ['another speech', '站住！', '别走！', [2], '可逐段重修', '其余不动'],
+  ['a page', '站住！', PAGE, 'rest', '要重新拆分', '用“拆分剧本”重拆'],
+  ['a word more than the page that it had', PAGE, `${PAGE}走。`, [2], '可逐段重修', '其余不动'],
+])(
+  'where one segment has %s by now, all who advise advise the same',
+  async (_, before, speech, renewal, heading, suggestion) => {
+    const script = scriptOf(SPEECHES.with(1, speech))
+    const { store } = await startDrama(SPEECHES.with(1, before), SPEECHES.with(1, speech))
+    const [storyboard] = store.chapterParallelDocuments
+    const report = reportOnScript(storyboard!, script, [])
+    expect(findRenewal(storyboard!, script, [])).toEqual(renewal)
+    expect(reportHeading(report, { running: false, stale: true })).toContain(heading)
+    expect(report?.issues.find(isScriptChange)?.suggestion).toContain(suggestion)
+  },
+)
 
 test.each(['林晚', '林晓'])(
   'an episode that takes in another one keeps its own segments and their clips: %s',
