@@ -22,6 +22,12 @@ ${code.replace('return computed(() => {', 'return shareKitTheme(resolveId, defau
   },
 }
 
+/** Three files, which Chromium compiles side by side. The start would wait longer for a single one. */
+function startFileOf(id: string): string {
+  if (/node_modules.*js$/.test(id)) return 'kit'
+  return id.startsWith(`${alias['@shared']}/`) && id.endsWith('.ts') ? 'rules' : 'start'
+}
+
 export default defineConfig({
   root: 'renderer',
   cacheDir: '../.cache/vite',
@@ -39,8 +45,11 @@ export default defineConfig({
     // The content policy allows no inlined fonts.
     assetsInlineLimit: 0,
     rolldownOptions: {
-      // Asks Chromium to compile the editor while it loads, and not in the frame of the author's first key.
-      output: { postBanner: ({ name }) => (name === 'ChapterStudioPage' ? '//# allFunctionsCalledOnLoad' : '') },
+      output: {
+        // Asks Chromium to compile the editor while it loads, and not in the frame of the author's first key.
+        postBanner: ({ name }) => (name === 'ChapterStudioPage' ? '//# allFunctionsCalledOnLoad' : ''),
+        codeSplitting: { groups: [{ name: startFileOf, tags: ['$initial'] }] },
+      },
     },
   },
   worker: { format: 'es' },

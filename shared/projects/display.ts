@@ -13,8 +13,9 @@ const RELATIVE_PLACEHOLDER_VALUES = new Set([
   '昨天',
 ])
 
+/** Without `toLocaleString`: every start needs this, and would wait for the engine to load its languages. */
 export function formatProjectWordCount(characters: number): string {
-  return `${characters.toLocaleString('zh-CN')} 字`
+  return `${String(characters).replace(/\B(?=(\d{3})+$)/g, ',')} 字`
 }
 
 /** 2025-03-07 09:05 in local time. */

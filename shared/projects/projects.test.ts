@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { normalizeCoverWorkbenchHistory } from './cover-history'
-import { formatProjectEditedAt } from './display'
+import { formatProjectEditedAt, formatProjectWordCount } from './display'
 import { isProjectId } from './id'
 import { inferProjectKindFromImportPayload } from './infer-kind'
 import { normalizeProjectRecord, normalizeProjectSummary } from './normalize'
@@ -75,4 +75,8 @@ it.each([
 it('a project’s id names one folder, and no member that every object has', () => {
   const ids = ['project-1', 'p_1', '', '..', 'a/b', '-rf', '__proto__', 'constructor', 'toString', 'valueOf', 5]
   expect(ids.filter(isProjectId)).toEqual(['project-1', 'p_1'])
+})
+
+it('tells the length of a work in groups of three figures', () => {
+  expect([0, 999, 1000, 1_234_567].map(formatProjectWordCount)).toEqual(['0 字', '999 字', '1,000 字', '1,234,567 字'])
 })
