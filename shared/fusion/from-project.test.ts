@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { changeEpisode } from './board'
 import { takeFromProject } from './from-project'
 import { aBoard, aDraft } from './testing'
+import type { FusionWorkspaceState } from './types'
 
 test.each([
   ['with other punctuation', ['雨夜，归来', '遗嘱（上）'], ['第一集：雨夜归来！', '第2集 遗嘱 上'], ['1-1', '2-2']],
@@ -52,10 +53,12 @@ test('an episode that was planned and written in the project under its name is n
   expect(slot).toMatchObject({ outlineItemId: 'o1', chapterId: 'c1', draft: { summary } })
 })
 
-test('an outline that was written for a text of the author waits as long as that text is there', () => {
-  const book = { chapters: [aChapter({ title: '第1集：新分集' })], outlineItems: [], isWritten: () => true }
-  const taken = takeFromProject(aBoard(1), book)
-  const board = changeEpisode(taken, 1, (slot) => ({ ...slot, draft: aDraft({ summary: '过江。' }) }))
-  expect(takeFromProject(board, book)).toBe(board)
-  expect(takeFromProject(board, { ...book, chapters: [] }).episodes[0]?.draft).toBeNull()
+test('an outline that was written for a text of the author waits as long as he changes neither its place nor its plot', () => {
+  const own = aChapter({ title: '第1集：新分集', summary: '她烧了账本。' })
+  const take = (held: FusionWorkspaceState, ...chapters: ChapterRecord[]) =>
+    takeFromProject(held, { chapters, outlineItems: [], isWritten: () => true })
+  const board = changeEpisode(take(aBoard(1), own), 1, (slot) => ({ ...slot, draft: aDraft({ summary: '过江。' }) }))
+  expect(take(board, { ...own, title: '第1集：她的梦' })).toBe(board)
+  expect(take(board, { ...own, summary: '她改了主意。' }).episodes[0]?.draft?.summary).toBe('她改了主意。')
+  expect(take(board).episodes[0]?.draft).toBeNull()
 })

@@ -27,7 +27,7 @@ interface Unit {
 /** The board has put none of it there, so another outline replaces it only when its author agrees. */
 const NOTHING = { title: '', wordTarget: '', conflict: '', summary: '' }
 
-/** What was taken from a chapter alone is read there each time. */
+/** What was taken from a chapter alone is read there each time, unless another outline waits for the same plot. */
 const hasOutline = ({ draft, outlineItemId, appliedAt }: FusionEpisodeSlot) =>
   draft !== null && (outlineItemId !== '' || appliedAt === '')
 
@@ -76,12 +76,12 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
       const isOther = chapter && book.isWritten(chapter) && isBetween(chapter, [nameOf(chapter), nameOf(slot.draft)])
       return slot.outlineItemId || slot.chapterId || isOther || writtenText(item?.summary ?? '') ? slot : tied
     }
-    // Another outline was written for it since, and waits.
-    if (!item && chapter?.id === slot.chapterId && slot.draft?.status === 'candidate') return slot
     const summary = item?.summary ?? (chapter ? plotOf(chapter) : '')
+    const written = item ? NOTHING : { ...NOTHING, summary }
+    if (slot.draft?.status === 'candidate' && isSameValue({ ...tied, written }, slot)) return slot
     if (!writtenText(summary) && !(chapter && book.isWritten(chapter))) return { ...tied, draft: null, appliedAt: '' }
     const draft = outlineOf({ conflict: '', ...(item ?? chapter ?? NOTHING), summary })
-    return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written: NOTHING, draft }
+    return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written, draft }
   }
 
   const [story, texts] = board.projectKind === 'novel' ? [book.outlineItems, []] : [book.chapters, unplanned]
