@@ -50,6 +50,29 @@ function placePreface({ outlineVolumes }: Outline, { preface, outlineVolumes: im
   }
 }
 
+/**
+ * Imported id → held id. A first plan may be one for the rest of a text: a volume with a number is the one that is called so,
+ * or new, and another follows the one before it in the file, from where the text ends. A new book has one chapter.
+ */
+function findHomes(
+  { outlineVolumes, outlineItems, chapters }: Outline,
+  file: OutlineTextImportPayload,
+  kind: ProjectKind,
+) {
+  if (outlineItems.length > 0) return matchVolumes(outlineVolumes, file.outlineVolumes)
+  const homes = new Map<string, string>()
+  const before = chapters.findLast(({ title }) => hasLowerNumber(title, file.outlineItems[0]?.title ?? ''))
+  // What has one volume, or none, is divided like the text once its plots have found their chapters.
+  let next = file.outlineVolumes.length > 1 ? outlineVolumes.findIndex(({ id }) => id === before?.volumeId) : 0
+  for (const { id, title } of file.outlineVolumes) {
+    const isOwn = chapters.length > 1 && volumeNumberOf(title)
+    const home = findVolume(outlineVolumes, title, kind) ?? (isOwn ? undefined : outlineVolumes[Math.max(0, next)])
+    if (home) homes.set(id, home.id)
+    next = home ? outlineVolumes.indexOf(home) + 1 : outlineVolumes.length
+  }
+  return homes
+}
+
 /** Once they are tied to their items, they stand as the file has these. */
 export const inPlanOrder = (chapters: readonly ChapterRecord[], order: readonly string[]): ChapterRecord[] =>
   inFileOrder(chapters, order, ({ outlineItemId }) => outlineItemId)
@@ -74,16 +97,7 @@ export function mergeImportedOutline(
   const file = { ...payload, outlineItems: imported }
   const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
   const twinOf = ({ id }: OutlineItem) => outline.outlineItems.find((item) => item.id === matches.get(id))
-  const isPlanned = outline.outlineItems.length > 0
-  const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes)
-  const hasVolumes = payload.outlineVolumes.some(({ title }, at) => at > 0 || volumeNumberOf(title))
-  // Of a text that is half written, often only the rest is planned. A new book has one chapter.
-  const written = hasVolumes && !isPlanned ? outline.chapters.slice(1) : []
-  const before = written.findLast(({ title }) => hasLowerNumber(title, imported[0]?.title ?? ''))
-  for (const { id, title } of isPlanned ? [] : payload.outlineVolumes) {
-    const next = volumeNumberOf(title) ? undefined : before?.volumeId
-    homes.set(id, findVolume(outline.outlineVolumes, title, kind)?.id ?? next ?? '')
-  }
+  const homes = findHomes(outline, payload, kind)
   const isHome = ({ volumeId }: OutlineItem) => [...homes.values()].includes(volumeId)
   const { setting, imported: importedVolumes } = placePreface(outline, payload)
   const neededVolumes = importedVolumes.filter(({ id }) => {
@@ -96,7 +110,6 @@ export function mergeImportedOutline(
   })
   const { volumes: placed, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
     reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
-    isVacant: (held, { title }) => !isPlanned && !before && !(volumeNumberOf(title) && volumeNumberOf(held.title)),
     homeOf: ({ id }) => homes.get(id),
   })
   // A new volume stands where the file has it.
