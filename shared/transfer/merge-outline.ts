@@ -50,25 +50,26 @@ function placePreface({ outlineVolumes }: Outline, { preface, outlineVolumes: im
   }
 }
 
-/**
- * Imported id → held id. A first plan may be one for the rest of a text: a volume with a number is the one that is called so,
- * or new, and another follows the one before it in the file, from where the text ends. A new book has one chapter.
- */
-function findHomes(
-  { outlineVolumes, outlineItems, chapters }: Outline,
-  file: OutlineTextImportPayload,
-  kind: ProjectKind,
-) {
-  if (outlineItems.length > 0) return matchVolumes(outlineVolumes, file.outlineVolumes)
+/** Imported id → held id. In a first plan, a numbered volume has its number's; another follows, from where the text ends. */
+function findHomes(book: Outline, { outlineVolumes, outlineItems }: OutlineTextImportPayload, kind: ProjectKind) {
+  const { outlineVolumes: held, chapters } = book
+  if (book.outlineItems.length > 0) return matchVolumes(held, outlineVolumes)
   const homes = new Map<string, string>()
-  const before = chapters.findLast(({ title }) => hasLowerNumber(title, file.outlineItems[0]?.title ?? ''))
-  // What has one volume, or none, is divided like the text once its plots have found their chapters.
-  let next = file.outlineVolumes.length > 1 ? outlineVolumes.findIndex(({ id }) => id === before?.volumeId) : 0
-  for (const { id, title } of file.outlineVolumes) {
+  const before = chapters.findLast(({ title }) => hasLowerNumber(title, outlineItems[0]?.title ?? ''))
+  // A single one is divided like the text later.
+  let next =
+    outlineVolumes.length > 1
+      ? Math.max(
+          0,
+          held.findIndex(({ id }) => id === before?.volumeId),
+        )
+      : 0
+  for (const { id, title } of outlineVolumes) {
+    // A new book has one chapter.
     const isOwn = chapters.length > 1 && volumeNumberOf(title)
-    const home = findVolume(outlineVolumes, title, kind) ?? (isOwn ? undefined : outlineVolumes[Math.max(0, next)])
+    const home = findVolume(held, title, kind) ?? (isOwn ? undefined : held[next])
     if (home) homes.set(id, home.id)
-    next = home ? outlineVolumes.indexOf(home) + 1 : outlineVolumes.length
+    next = home ? held.indexOf(home) + 1 : held.length
   }
   return homes
 }
