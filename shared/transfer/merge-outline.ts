@@ -56,14 +56,9 @@ function findHomes(book: Outline, { outlineVolumes, outlineItems }: OutlineTextI
   if (book.outlineItems.length > 0) return matchVolumes(held, outlineVolumes)
   const homes = new Map<string, string>()
   const before = chapters.findLast(({ title }) => hasLowerNumber(title, outlineItems[0]?.title ?? ''))
+  const end = held.findIndex(({ id }) => id === before?.volumeId)
   // A single one is divided like the text later.
-  let next =
-    outlineVolumes.length > 1
-      ? Math.max(
-          0,
-          held.findIndex(({ id }) => id === before?.volumeId),
-        )
-      : 0
+  let next = outlineVolumes.length > 1 && end > 0 ? end : 0
   for (const { id, title } of outlineVolumes) {
     // A new book has one chapter.
     const isOwn = chapters.length > 1 && volumeNumberOf(title)
