@@ -173,7 +173,7 @@ test('a new chapter stands by its number, before the epilogue, and a prologue be
     expect(list.map(({ title }) => title)).toEqual(expected)
 })
 
-test('the plot of a chapter that is there goes into its volume, whatever the answer says', () => {
+test('the plot of a written chapter goes into its volume, whatever the answer says', () => {
   const outlineVolumes = ['雾起', '潮落'].map((title, at) => aVolume({ id: `v${at + 1}`, title }))
   const chapters = [aChapter({ title: '第9章：归航', volumeId: 'v2' })]
   const { workspace } = merge(

@@ -107,14 +107,15 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
   const isDrama = projectKind === 'short-drama'
   const ownTitle = isDrama ? createEpisodeTitler(held, context) : (title: string) => title
   const plans = plannedChapters(held, context)
+  const written = held.chapters.filter((chapter) => hasWrittenContent(chapter, context))
   const ids = new Set<string>()
   const astray: string[] = []
   let items = held.outlineItems
   for (const { volumeTitle, title, conflict, ...offered } of result.outlineItems) {
     const volume = findVolume(outlineVolumes, volumeTitle, projectKind)
     const offeredPlace = { title: ownTitle(title), volumeId: volume?.id ?? target.volumeId }
-    // A chapter's plot belongs to its volume, whatever the answer says.
-    const chapter = findPlaced(held.chapters, offeredPlace)
+    // What a written chapter tells belongs to its volume, whatever the answer says.
+    const chapter = findPlaced(written, offeredPlace)
     const place = { ...offeredPlace, volumeId: chapter?.volumeId ?? offeredPlace.volumeId }
     const texts = { conflict, summary: findPlaced(plans, place)?.summary ?? offered.summary }
     const match = findPlaced(
