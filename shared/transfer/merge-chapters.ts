@@ -185,13 +185,13 @@ function placeInVolumes(
   const needed = imported.filter(({ id }) => used.has(id))
   // The first episode of a new drama has taken its text from the file, and the others join it.
   const fileVolumes = new Map(merged.importedChapterIds.map((id, at) => [id, inFile[at]?.volumeId]))
-  const holdsOthers = (home: string, volumeId: string) =>
-    outlineItems.some((item) => item.volumeId === home) ||
-    merged.chapters.some((chapter) => chapter.volumeId === home && fileVolumes.get(chapter.id) !== volumeId)
   const { volumes, ids } = placeVolumes(held, needed, kind, {
     reusable: held,
-    homeOf: ({ id: volumeId }, at) =>
-      held.find(({ id, title }, place) => place === at && isStarterVolume({ title }) && !holdsOthers(id, volumeId))?.id,
+    homeOf(volume, at) {
+      const others = [...outlineItems, ...merged.chapters].filter(({ id }) => fileVolumes.get(id) !== volume.id)
+      const [home] = held.slice(at, at + 1).filter(isStarterVolume)
+      return others.some(({ volumeId }) => volumeId === home?.id) ? undefined : home?.id
+    },
   })
   if (needed.length === 0) return { ...merged, outlineVolumes: held }
   const chapters = merged.chapters.map((chapter) => {
