@@ -244,6 +244,13 @@ it('an action that ends with a sound is old only where the one or the other is f
   expect(standing).toEqual([[1], []])
 })
 
+it('an action is not filmed by the segment that only begins where it has ended', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁？', '△停了三天的钟忽然响了。两人同时回头。', '顾言：走。']
+  const first = [segment(1, '仓库', '谁？'), '- 停了三天的钟忽然响了', '- 两人同时回头', '←衔接至：两人都望着钟']
+  const board = [...first, segment(2, '仓库', '走。'), '←承上：两人同时回头看钟；光影与摄像：不变'].join('\n')
+  expect(standingSegments(board, script.join('\n'), script.with(2, '△雨停了。').join('\n'))).toEqual([2])
+})
+
 it('a new split after that keeps the segments beside it', () => {
   const script = ['1-1 仓库 夜 内', '林晚：谁？', '△停了三天的钟忽然响了。当，当。', '顾言：走。']
   const board = (title: string, ...filmed: string[]) =>
