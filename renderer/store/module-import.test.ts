@@ -245,6 +245,14 @@ test.each([
   expect(plan).toEqual([['第一卷 渡口'], ['第二卷 雾港', ...second], ['第三卷 归海', ...third]])
 })
 
+test('a plan for one volume that begins within a text without volumes tells what is written of it', async () => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  await store.importModuleData('chapters', chaptersOf('第1章\n甲\n第2章\n乙\n第3章\n丙', 'novel'), 'overwrite')
+  await store.importModuleData('outline', outlineOf('第二卷\n第3章 葬礼\n第4章 遗嘱', 'novel'), 'overwrite')
+  const told = store.chapters.map((chapter) => bookOf(store).itemOf(chapter)?.title)
+  expect(told).toEqual([undefined, undefined, '第3章：葬礼'])
+})
+
 test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {
   const { store } = await startStore(aPayload())
   const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
