@@ -23,10 +23,7 @@ ${code.replace('return computed(() => {', 'return shareKitTheme(resolveId, defau
 }
 
 /** Three files, which Chromium compiles side by side. The start would wait longer for a single one. */
-function startFileOf(id: string): string {
-  if (/node_modules.*js$/.test(id)) return 'kit'
-  return id.startsWith(`${alias['@shared']}/`) && id.endsWith('.ts') ? 'rules' : 'start'
-}
+const startFileOf = (id: string) => /\/(node_modules|shared)\/.*[jt]s$/.exec(id)?.[1] ?? 'start'
 
 export default defineConfig({
   root: 'renderer',

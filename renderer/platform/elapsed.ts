@@ -1,4 +1,4 @@
-import { type ComputedRef, computed, type Ref, ref, watch } from 'vue'
+import { computed, type Ref, ref, watch } from 'vue'
 
 export function formatElapsed(seconds: number): string {
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`
@@ -22,7 +22,7 @@ export function useClock(isRunning = () => true): Readonly<Ref<number>> {
 }
 
 /** How long something has been running. While nothing runs, `startedAt` is 0. */
-export function useElapsed(startedAt: () => number): ComputedRef<string> {
+export function useElapsed(startedAt: () => number) {
   const now = useClock(() => startedAt() > 0)
   return computed(() => formatElapsed(Math.max(0, Math.floor((now.value - startedAt()) / 1000))))
 }

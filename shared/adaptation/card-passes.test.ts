@@ -101,9 +101,12 @@ it('keeps of a stage that is no more only what the author has worked on', () => 
   expect(titles(run)).toEqual(['夺船', '又一次归港'])
 })
 
-it('does not choose what a kept card told for another stage, before the stages were analysed anew', () => {
+it.each([
+  [124, 117, ['沉船', '归港']],
+  [113, 113, ['沉船', '靠岸', '归港']],
+])('takes a stage up to chapter %i for told where a confirmed card of another reaches in', (end, start, chosen) => {
   const kept = runOf(card('s2', '归港', 113, 124, { status: 'confirmed' }))
-  const run = { ...kept, stages: [{ ...stages[0]!, sourceChapterEnd: 124 }] }
-  const taken = takePlotCards(run, [card('s1', '沉船', 101, 112), card('s1', '靠岸', 117, 124)], false)
-  expect(titlesOf(taken, taken.selectedCardIds)).toEqual(['沉船', '归港'])
+  const run = { ...kept, stages: [{ ...stages[0]!, sourceChapterEnd: end }] }
+  const taken = takePlotCards(run, [card('s1', '沉船', 101, 112), card('s1', '靠岸', start, end)], false)
+  expect(titlesOf(taken, taken.selectedCardIds)).toEqual(chosen)
 })

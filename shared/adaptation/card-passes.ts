@@ -107,9 +107,8 @@ export function takeStageCards(
   const touchesGap = ({ sourceChapterStart, sourceChapterEnd }: AdaptationPlotCard) =>
     !gaps || gaps.some(({ start, end }) => sourceChapterStart <= end && sourceChapterEnd >= start)
   // After a new analysis of the stages, a confirmed card of another may tell more of this one than their border.
-  const reachesIn = ({ status, sourceChapterStart, sourceChapterEnd }: AdaptationPlotCard) =>
-    status === 'confirmed' &&
-    Math.min(sourceChapterEnd, stage.sourceChapterEnd) > Math.max(sourceChapterStart, stage.sourceChapterStart)
+  const reachesIn = ({ status, sourceChapterStart: start, sourceChapterEnd: end }: AdaptationPlotCard) =>
+    status === 'confirmed' && start < stage.sourceChapterEnd && end > stage.sourceChapterStart
   const staying = gaps ? kept : [...kept, ...others.filter(reachesIn)]
   const isTold = (card: AdaptationPlotCard) => staying.some((other) => (gaps ? isSamePiece : repeats)(card, other))
   const added = found

@@ -113,9 +113,7 @@ export function rememberingFormerName<Type extends StoryMaterialType>(
 ): MaterialOf<Type> {
   const [before, now] = [held, next].map(namesOfMaterial(type))
   if (!before || !now || before.name === now.name) return next
-  const former = [...formerly(before), before].filter(
-    (called) => called.name !== now.name && !isStandIn(called.name) && isNamedMaterial(called),
-  )
+  const former = [...formerly(before), before].filter((one) => one.name !== now.name && isNamedMaterial(one))
   const names = new Set(former.map(({ name }) => name))
   return { ...next, formerNames: [...names].slice(-MAX_FORMER_NAMES) }
 }

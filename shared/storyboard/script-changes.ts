@@ -23,11 +23,9 @@ export const isScriptChange = ({ id }: Pick<StoryboardSoftCheckIssue, 'id'>): bo
 /** … of which no line is left. There is nothing to film. */
 export const isRemoval = ({ id }: Pick<StoryboardSoftCheckIssue, 'id'>): boolean => id.startsWith(REMOVAL)
 
-const NEW_SPLIT = '用“拆分剧本”重拆，正文没有改过的几段会保持原样'
-
-/** … that no segment made anew can hold: a new scene, or a page that was written into one. */
-export const takesSplit = ({ suggestion }: Pick<StoryboardSoftCheckIssue, 'suggestion'>): boolean =>
-  suggestion.includes(NEW_SPLIT)
+/** … that no segment made anew can hold: a new scene, or by estimate a page that was written into one. */
+export const takesSplit = ({ shotIds, confidence }: StoryboardSoftCheckIssue): boolean =>
+  shotIds.length === 0 || confidence === 'estimate'
 
 export const removedVideos = (report?: Pick<StoryboardSoftCheckReport, 'issues'>): number[] =>
   storyboardIssueVideos(report?.issues.filter(isRemoval).flatMap(({ shotIds }) => shotIds) ?? [])
@@ -69,21 +67,23 @@ function findScriptChanges(document: ChapterParallelDocument, script: string): S
     ...segments
       .filter(({ isOld }) => isOld)
       .map(({ video, formerLines, lines, isGone }) => {
-        const remedy = isOverfull(spokenIn(formerLines), spokenIn(lines))
-          ? `${NEW_SPLIT}。只按现在的正文重修这一段，内容会放不下。`
+        const isFull = !isGone && isOverfull(spokenIn(formerLines), spokenIn(lines))
+        const remedy = isFull
+          ? '用“拆分剧本”重拆，正文没有改过的几段会保持原样。只按现在的正文重修这一段，内容会放不下。'
           : '按现在的正文重修这一段，其余不动。'
         return changeOf(`${isGone ? REMOVAL : CHANGE}-${twoDigits(video)}`, {
           shotIds: [twoDigits(video)],
           sourceQuote: isGone ? '' : bounded(lines.join('\n')),
           message: isGone ? '正文里已经没有这一段了。' : '正文里这一段的内容改过，分镜仍按原来的。',
           suggestion: isGone ? '删去这一段，不用再为它生成视频。' : remedy,
+          confidence: isFull ? 'estimate' : 'high',
         })
       }),
     ...newScenes.map((head, at) =>
       changeOf(`${CHANGE}-new-${at + 1}`, {
         sourceQuote: bounded(head),
         message: '正文里这一场是新加的，或者换了位置，分镜还没有跟上。',
-        suggestion: `${NEW_SPLIT}；也可以在分镜里自己改。`,
+        suggestion: '用“拆分剧本”重拆，正文没有改过的几段会保持原样；也可以在分镜里自己改。',
       }),
     ),
   ]

@@ -70,7 +70,7 @@ it('tells what the script says in the place of a segment by now, and which scene
     '7-2 江边 夜 外\n沈念：还给我！\n黑衣人：休想。\n7-3 船上 夜 内\n沈念：靠岸。',
   )
   const { segments, newScenes } = scriptChangesFor(STORYBOARD, SCRIPT, rewritten)
-  expect(segments.map(({ isStanding }) => isStanding)).toEqual([true, false])
+  expect(segments.map(({ isOld }) => isOld)).toEqual([false, true])
   expect(segments[1]?.lines).toEqual(expect.arrayContaining(['7-2 江边 夜 外', '沈念：还给我！', '黑衣人：休想。']))
   expect(newScenes).toEqual(['7-3 船上 夜 内'])
   const longer = `${SCRIPT}\n7-3 船上 夜 内\n沈念：靠岸。`
@@ -167,7 +167,7 @@ it.each<[string, string[], string[], number[], number[]]>([
   ['a segment was moved to the front, and another one is corrected', movedToFront, LONG.with(3, '林晚：谁？'), [1], []],
 ])('where %s, only what tells it is old', (_, storyboard, script, changed, gone) => {
   const { segments } = scriptChangesFor(storyboard.join('\n'), LONG.join('\n'), script.join('\n'))
-  const old = segments.filter(({ isStanding }) => !isStanding)
+  const old = segments.filter(({ isOld }) => isOld)
   expect(old.flatMap(({ video, isGone }) => (isGone ? [] : video))).toEqual(changed)
   expect(old.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual(gone)
 })
@@ -181,7 +181,7 @@ it('a segment that has lost its speech is not gone while it alone tells an actio
   const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', '△顾言吹灭了灯。', '顾言：别出声。']
   const storyboard = [segment(1, '仓库', '谁在那里？'), segment(2, '仓库', '别出声。'), '- 顾言吹灭了灯']
   const { segments } = scriptChangesFor(storyboard.join('\n'), script.join('\n'), script.slice(0, 3).join('\n'))
-  expect(segments).toMatchObject([{ isStanding: true }, { isStanding: false, isGone: false }])
+  expect(segments).toMatchObject([{ isOld: false }, { isOld: true, isGone: false }])
 })
 
 it('a silent segment at the end still tells its action once the one before has taken over a speech behind that', () => {
@@ -244,18 +244,13 @@ it('an action that ends with a sound is old only where the one or the other is f
   expect(standing).toEqual([[1], []])
 })
 
-it('a segment that loses the one line it is known by may still film another', () => {
-  const script = ['1-1 仓库 夜 内', '林晚：谁？', '△停了三天的钟忽然响了。当，当。', '△她愣住。', '顾言：走。']
-  const board = [
-    segment(1, '仓库', '谁？'),
-    segment(2, '仓库'),
-    '- 停了三天的钟忽然响了',
-    '- 3秒｜当，当',
-    '- 林晚呆立',
-  ]
-  const storyboard = [...board, segment(3, '仓库', '走。')].join('\n')
-  const { segments } = scriptChangesFor(storyboard, script.join('\n'), script.toSpliced(2, 1).join('\n'))
-  expect(segments).toMatchObject([{ isOld: false }, { isOld: true, isGone: false }, { isOld: false }])
+it('a new split after that keeps the segments beside it', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁？', '△停了三天的钟忽然响了。当，当。', '顾言：走。']
+  const board = (title: string, ...filmed: string[]) =>
+    [segment(1, title, '谁？'), segment(2, title), ...filmed, segment(3, title, '走。')].join('\n')
+  const former = { storyboard: board('仓库', '- 停了三天的钟忽然响了', '- 3–6秒｜当，当'), script: script.join('\n') }
+  const { kept } = withStandingSegments(board('新写', '- 雨停了'), former, script.with(2, '△雨停了。').join('\n'))
+  expect(kept).toEqual([1, 3])
 })
 
 it.each([
@@ -273,7 +268,7 @@ it.each([
 it('a scene that has changed its place is filmed already', () => {
   const script = [...LONG.slice(0, 5), ...LONG.slice(10), ...LONG.slice(5, 10)].join('\n')
   const { segments, newScenes } = scriptChangesFor(FILMED.join('\n'), LONG.join('\n'), script)
-  expect([segments.every(({ isStanding }) => isStanding), newScenes.length]).toEqual([true, 1])
+  expect([segments.some(({ isOld }) => isOld), newScenes.length]).toEqual([false, 1])
   const places = ['仓库', '船上', '码头']
   const next = places.map((place, at) => segment(at + 1, '新写', `${place}里有人。`, `${place}不能待了。`)).join('\n')
   const result = withStandingSegments(next, { storyboard: FILMED.join('\n'), script: LONG.join('\n') }, script)

@@ -77,9 +77,7 @@ function changesBetween(lines: readonly string[], written: readonly string[]): C
 
 interface ToldSegment {
   video: number
-  /** All lines that it may tell are as they were. */
-  isStanding: boolean
-  /** One that it films isn't. */
+  /** The script has changed a line that it tells. */
   isOld: boolean
   /** The script has none of its lines any more. */
   isGone: boolean
@@ -108,8 +106,7 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   const blocks = splitStoryboardVideoBlocks(storyboard)
   const missing = new Map(blocks.map(({ video }, segment) => [missedBy(video), [segment]]))
   const texts = blocks.map(({ block }) => block)
-  const { filmers, tellersAt, ownersAt } = readToldLines(texts, lines, missing)
-  const filmersAt = (place: number) => tellersAt(place, filmers)
+  const { tellersAt, ownersAt } = readToldLines(texts, lines, missing)
   const changes = changesBetween(lines, written)
   const wordsIn = (script: readonly string[], start: number, end: number) =>
     script.slice(start, end).map(wordsOfLine).join('\n')
@@ -139,8 +136,8 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     const isTold = come.every((one) => !had.has(wordsOfLine(one)) && tellsVerbatim(storyboard, one))
     return isTold && !gone.some((line) => tellsVerbatim(storyboard, line))
   }
-  const isOld = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
-  const touched = changes.filter(isOld).flatMap(placesOf)
+  const isTouched = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
+  const touched = changes.filter(isTouched).flatMap(placesOf)
   /** … and those of each line. */
   const stands: number[][] = []
   let at = 0
@@ -157,16 +154,15 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     const linesWith = (tellers: (place: number) => number[]) =>
       stands.flatMap((places, line) => (places.some((place) => tellers(place).includes(segment)) ? line : []))
     const [told, own] = [linesWith(tellersAt), linesWith(ownersAt)]
-    const isStanding = !touched.some((place) => tellersAt(place).includes(segment))
-    const isOld = touched.some((place) => filmersAt(place).includes(segment))
+    const isOld = touched.some((place) => tellersAt(place).includes(segment))
     const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
     const formerLines = lines.filter((_, place) => tellersAt(place).includes(segment))
-    return { video, isStanding, isOld, hadOwn, formerLines, lines: told.map((line) => written[line]!), told, own }
+    return { video, isOld, hadOwn, formerLines, lines: told.map((line) => written[line]!), told, own }
   })
-  const standing = new Set(found.flatMap(({ isStanding, told }) => (isStanding ? told : [])))
+  const standing = new Set(found.flatMap(({ isOld, told }) => (isOld ? [] : told)))
   const segments = found.map(({ hadOwn, ...segment }) => {
     const left = hadOwn ? segment.own : segment.told.filter((line) => !standing.has(line))
-    return { ...segment, isGone: !segment.isStanding && left.length === 0 }
+    return { ...segment, isGone: segment.isOld && left.length === 0 }
   })
 
   function sourceWith(renewed: number, output?: string): string {
@@ -176,9 +172,9 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     let next = 0
     for (const change of changes) {
       const { from, to, start, end } = change
-      const isRenewed = !change.isNewScene && placesOf(change).some((place) => filmersAt(place).includes(segment))
+      const isRenewed = !change.isNewScene && placesOf(change).some((place) => tellersAt(place).includes(segment))
       // What another segment may still tell stays beside that.
-      const isLeft = (place: number) => !isRenewed || filmersAt(place).some((other) => other !== segment)
+      const isLeft = (place: number) => !isRenewed || tellersAt(place).some((other) => other !== segment)
       const come = isRenewed ? written.slice(start, end) : []
       text.push(...lines.slice(next, from), ...come.map((line) => (isLeftOut(line) ? missedBy(renewed) : line)))
       text.push(...lines.slice(from, to).filter((_, line) => isLeft(from + line)))
@@ -194,12 +190,12 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
 export function standInScenes(storyboard: string, before: string, now: string): boolean {
   const openings = openingsOf(linesOf(now))
   const { segments } = scriptChangesFor(storyboard, before, now)
-  const scenesOf = (isStanding: boolean) =>
+  const scenesOf = (isOld: boolean) =>
     segments
-      .filter((segment) => segment.isStanding === isStanding)
+      .filter((segment) => segment.isOld === isOld)
       .flatMap(({ told }) => told.map((line) => openings.filter((opening) => opening <= line).length))
-  const changed = new Set(scenesOf(false))
-  return !scenesOf(true).some((scene) => changed.has(scene))
+  const changed = new Set(scenesOf(true))
+  return !scenesOf(false).some((scene) => changed.has(scene))
 }
 
 /** Segments without lines of their own are told apart from nobody who tells these as well. */
@@ -231,12 +227,12 @@ export function withStandingSegments(
 ): { storyboard: string; kept: number[] } {
   const before = scriptChangesFor(former.storyboard, former.script, script).segments
   // Two episodes may have scenes of the same wording. One that stands here as a whole has been joined to this one.
-  const isJoined = before.every(({ isStanding }) => isStanding)
+  const isJoined = before.every(({ isOld }) => !isOld)
   const there =
     former.scriptThere === undefined || isJoined
       ? []
       : scriptChangesFor(former.storyboard, former.script, former.scriptThere).segments
-  const isLeft = (at: number) => before[at]!.isStanding && !there[at]?.isStanding
+  const isLeft = (at: number) => !before[at]!.isOld && there[at]?.isOld !== false
   const now = scriptChangesFor(storyboard, script, script).segments
   const formerBlocks = splitStoryboardVideoBlocks(former.storyboard)
   const blocks = splitStoryboardVideoBlocks(storyboard)

@@ -131,30 +131,26 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     return [...own, ...filmed].map(sceneOf)
   })
   const tellers = new Map(spoken.map((line) => [line, quotersOf(line)]))
-  const filmers = new Map(tellers)
   for (const { line, able, verbatim, clauses, sure } of actions) {
     const inScene = able.filter((segment) => !scenes[segment]!.length || scenes[segment]!.includes(sceneOf(line)))
     const others = toldBy.get(lines[line]!) ?? [verbatim, inScene, able].find(({ length }) => length > 0) ?? []
-    tellers.set(line, [...new Set(sure.flatMap((segments) => (segments.length > 0 ? segments : others)))])
     // 当，当 is too short to find a line by. Where the rest of that is found, whoever has 当 films it.
     const isFound = sure.flat().length > 0
     const filming = clauses.flatMap((clause, at) => {
       const having = others.filter((segment) => isFound && words[segment]!.includes(clause))
       return [sure[at]!, having, others].find(({ length }) => length > 0) ?? []
     })
-    filmers.set(line, [...new Set(filming)])
+    tellers.set(line, [...new Set(filming)])
   }
 
   return {
-    /** Of those that may tell a line, the ones to make anew when it changes. */
-    filmers,
-    tellersAt(place: number, known = tellers): number[] {
-      const own = known.get(place)
+    tellersAt(place: number): number[] {
+      const own = tellers.get(place)
       if (own) return own
       const inScene = telling.filter((line) => sceneOf(line) === sceneOf(place))
       const beside = [inScene.findLast((line) => line < place) ?? [], inScene.find((line) => line > place) ?? []].flat()
       // By day or by night is how the whole scene is filmed.
-      return [...new Set((openings.includes(place) ? inScene : beside).flatMap((line) => known.get(line)!))]
+      return [...new Set((openings.includes(place) ? inScene : beside).flatMap((line) => tellers.get(line)!))]
     },
     /** Who quotes the line, or tells it alone. */
     ownersAt(place: number): number[] {

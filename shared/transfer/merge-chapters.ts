@@ -185,7 +185,8 @@ function placeInVolumes(
   const needed = imported.filter(({ id }) => used.has(id))
   const { volumes, ids } = placeVolumes(held, needed, kind, {
     reusable: held,
-    isVacant: (volume) => isStarterVolume(volume) && !used.has(volume.id),
+    homeOf: (_, at) =>
+      held.find((volume, place) => place === at && isStarterVolume(volume) && !used.has(volume.id))?.id,
   })
   if (needed.length === 0) return { ...merged, outlineVolumes: held }
   const chapters = merged.chapters.map((chapter) => {

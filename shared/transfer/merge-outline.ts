@@ -50,6 +50,25 @@ function placePreface({ outlineVolumes }: Outline, { preface, outlineVolumes: im
   }
 }
 
+/** Imported id → held id. In a first plan, a numbered volume has its number's; another follows, from where the text ends. */
+function findHomes(book: Outline, { outlineVolumes, outlineItems }: OutlineTextImportPayload, kind: ProjectKind) {
+  const { outlineVolumes: held, chapters } = book
+  if (book.outlineItems.length > 0) return matchVolumes(held, outlineVolumes)
+  const homes = new Map<string, string>()
+  const before = chapters.findLast(({ title }) => hasLowerNumber(title, outlineItems[0]?.title ?? ''))
+  const end = held.findIndex(({ id }) => id === before?.volumeId)
+  // A single one is divided like the text later.
+  let next = outlineVolumes.length > 1 && end > 0 ? end : 0
+  for (const { id, title } of outlineVolumes) {
+    // A new book has one chapter.
+    const isOwn = chapters.length > 1 && volumeNumberOf(title)
+    const home = findVolume(held, title, kind) ?? (isOwn ? undefined : held[next])
+    if (home) homes.set(id, home.id)
+    next = home ? held.indexOf(home) + 1 : held.length
+  }
+  return homes
+}
+
 /** Once they are tied to their items, they stand as the file has these. */
 export const inPlanOrder = (chapters: readonly ChapterRecord[], order: readonly string[]): ChapterRecord[] =>
   inFileOrder(chapters, order, ({ outlineItemId }) => outlineItemId)
@@ -74,16 +93,7 @@ export function mergeImportedOutline(
   const file = { ...payload, outlineItems: imported }
   const matches = new Map(mode === 'overwrite' ? matchPlan(outline, file, kind) : [])
   const twinOf = ({ id }: OutlineItem) => outline.outlineItems.find((item) => item.id === matches.get(id))
-  const isPlanned = outline.outlineItems.length > 0
-  const homes = matchVolumes(outline.outlineVolumes, payload.outlineVolumes)
-  const hasVolumes = payload.outlineVolumes.some(({ title }, at) => at > 0 || volumeNumberOf(title))
-  // Of a text that is half written, often only the rest is planned. A new book has one chapter.
-  const written = hasVolumes && !isPlanned ? outline.chapters.slice(1) : []
-  const before = written.findLast(({ title }) => hasLowerNumber(title, imported[0]?.title ?? ''))
-  for (const { id, title } of isPlanned ? [] : payload.outlineVolumes) {
-    const next = volumeNumberOf(title) ? undefined : before?.volumeId
-    homes.set(id, findVolume(outline.outlineVolumes, title, kind)?.id ?? next ?? '')
-  }
+  const homes = findHomes(outline, payload, kind)
   const isHome = ({ volumeId }: OutlineItem) => [...homes.values()].includes(volumeId)
   const { setting, imported: importedVolumes } = placePreface(outline, payload)
   const neededVolumes = importedVolumes.filter(({ id }) => {
@@ -96,7 +106,6 @@ export function mergeImportedOutline(
   })
   const { volumes: placed, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
     reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
-    isVacant: (held, { title }) => !isPlanned && !before && !(volumeNumberOf(title) && volumeNumberOf(held.title)),
     homeOf: ({ id }) => homes.get(id),
   })
   // A new volume stands where the file has it.

@@ -31,18 +31,16 @@ function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: Outline
 
 interface ReusableVolumes {
   reusable: readonly OutlineVolume[]
-  /** Whether a volume at the same place may be used in spite of its title. */
-  isVacant(held: OutlineVolume, volume: ImportedVolume): boolean
-  /** The id of the volume that holds what the imported one has brought before. */
-  homeOf?(volume: ImportedVolume): string | undefined
+  /** The id of the volume that may be used in spite of its title. */
+  homeOf(volume: ImportedVolume, position: number): string | undefined
 }
 
-/** Uses the volume of the same title or content, or a vacant one at the same place. `ids` leads from the imported to the final id. */
+/** Uses the volume of the same title, or its home. `ids` leads from the imported to the final id. */
 export function placeVolumes(
   held: readonly OutlineVolume[],
   imported: readonly ImportedVolume[],
   kind: ProjectKind,
-  { reusable, isVacant, homeOf }: ReusableVolumes,
+  { reusable, homeOf }: ReusableVolumes,
 ) {
   const volumes = [...held]
   const ids = new Map<string, string>()
@@ -51,8 +49,7 @@ export function placeVolumes(
     const free = reusable.filter(({ id }) => ![...ids.values()].includes(id))
     const match =
       free.find(({ title }) => title.trim() && keys.includes(normalizeLookupKey(title))) ??
-      free.find(({ id }) => id === homeOf?.(volume)) ??
-      free.find((candidate) => candidate === reusable[position] && isVacant(candidate, volume))
+      free.find(({ id }) => id === homeOf(volume, position))
     const index = match ? volumes.indexOf(match) : volumes.length
     // A manuscript says nothing of how long its volumes are to be, nor a mere list of episodes of those behind them.
     const told = kind === 'short-drama' && imported.length === 1 ? match : volume

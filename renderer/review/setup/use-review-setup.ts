@@ -121,10 +121,9 @@ export function useReviewSetup() {
     if (!basis.value) return
     // These are the author's alone: the project holds nothing that could take their place.
     const { userFocus, protectedCreativeDecisions } = basis.value
-    const wishes = { userFocus, protectedCreativeDecisions }
-    if (!isSameValue(basis.value, { ...original.value, ...wishes })) return
+    if (!isSameValue({ ...basis.value, userFocus: '', protectedCreativeDecisions: '' }, original.value)) return
     resetFromProject()
-    Object.assign(basis.value, wishes)
+    Object.assign(basis.value, { userFocus, protectedCreativeDecisions })
   })
 
   async function resetDialog(): Promise<void> {

@@ -22,6 +22,8 @@ export const SURNAMES = '顾宋叶秦江'
 const CALLED = new RegExp(`[林沈周苏${SURNAMES}](?=[晚砚屿禾])`, 'g')
 const PLACE = /(?<=^\d*-\d+ )\S+/gm
 const UNSPOKEN = /^[^：\n]*/gm
+/** How an action may end, too short to be found again by its words. */
+const SOUNDS = ['', '当，当，当。', '忽然停住。']
 /** Nothing happens there. */
 const EMPTY_SCENE = /^-\d+ .*\n(?=-\d+ )/gm
 
@@ -48,7 +50,7 @@ export class Filmer extends Author {
   }
   override sentence(random: Random): string {
     const line = super.sentence(random)
-    if (random.chance(0.25)) return `△${line}`
+    if (random.chance(0.25)) return `△${line}${random.pick(SOUNDS)}`
     return `${line.slice(0, 2)}：${random.chance(0.1) ? `${random.pick(this.cast)}，` : ''}${line.slice(2)}`
   }
   /** Another name, of a place too, makes nothing older, unless somebody speaks it before the camera. */

@@ -1,9 +1,25 @@
 // What was paid for stands where it belongs, or says that it is older. Nothing is paid for twice.
+import { pairsOf } from '@shared/text/wording'
 import { isSameValue } from '@shared/values'
 import { noticesOf } from '../../../canvas/board/card-notices'
 import { Fault } from '../author'
-import { sentencesIn } from '../marks'
+import { linesIn, sentencesIn } from '../marks'
 import type { Filmer } from './filmer'
+
+/** The lines that others stand for by now. None where the script has changed otherwise, or has too many like them. */
+function rewrittenIn(filmer: Filmer, chapterId: string): string[] {
+  const source = linesIn(filmer.storyboard(chapterId)?.sourceText ?? '').join('\n')
+  const [former, present] = [source, filmer.textOf(chapterId).join('\n')].map((text) =>
+    filmer.tells('storyboards', text).split('\n'),
+  ) as [string[], string[]]
+  const places = [...former.keys()].filter((at) => former[at] !== present[at])
+  const isOwn = (pair: string) => source.split(pair).length === 2
+  const isRewritten = (at: number) =>
+    !present.includes(former[at]!) &&
+    sentencesIn(present[at] ?? '').length > 0 &&
+    [...pairsOf(sentencesIn(former[at]!).join(''))].filter(isOwn).length > 1
+  return former.length === present.length && places.every(isRewritten) ? places.map((at) => former[at]!) : []
+}
 
 export async function checkBoards(filmer: Filmer): Promise<void> {
   for (const { id, title } of filmer.chapters) {
@@ -24,6 +40,8 @@ export async function checkBoards(filmer: Filmer): Promise<void> {
         )
     }
     const script = new Set(filmer.textOf(id).flatMap(sentencesIn))
+    const rewritten = rewrittenIn(filmer, id)
+    const clauses = rewritten.flatMap((line) => line.split(/[△：，。]/).filter(Boolean))
     for (const card of content.cards) {
       if (!card.segment || card.segment.isReplaced) continue
       const name = `${title} 视频${card.segment.video}`
@@ -36,6 +54,10 @@ export async function checkBoards(filmer: Filmer): Promise<void> {
           'order-old-line',
           `${name} orders ${old}, which the script has no more, and says ${noticesOf(card)}`,
         )
+      // 当，当 of another line may be this one's.
+      const hasNone = !clauses.some((clause) => filmer.tells('states', card.prompt).includes(clause))
+      if (rewritten.length && hasNone && card.segment.scriptChange === 'here')
+        throw new Fault('old-segment', `${name} counts as older, though only this was rewritten: ${rewritten}`)
       const field = /人物：(.*)/.exec(card.prompt)?.[1]?.split('、') ?? []
       const faces = new Set(card.segment.people)
       const missing = filmer.store.characters.find((person) => field.includes(person.name) && !faces.has(person.id))

@@ -56,6 +56,9 @@ export function writeStoryboard(context: Partial<ScriptSplitTaskContext>, script
     else segments.push({ place, lines: [line] })
     isOpen = !isScene(line)
   }
-  const written = segments.map((segment, at) => writeSegment(at + 1, segment.place, segment.lines, take))
+  const written = segments.map(({ place, lines }, at) =>
+    // What happens one after the other.
+    writeSegment(at + 1, place, lines, take).replace(/。(?=[当忽])/g, '。随后，'),
+  )
   return ['# 自动分镜', ...written, '## 自检', '- 已核对全部镜头'].join('\n')
 }
