@@ -177,9 +177,13 @@ it('what stood above the first head, and has gone to the episode before, is no h
   expect(segments.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual([1, 2])
 })
 
-it('a segment that has lost its speech is not gone while it alone tells an action of the script', () => {
-  const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', '△顾言吹灭了灯。', '顾言：别出声。']
-  const storyboard = [segment(1, '仓库', '谁在那里？'), segment(2, '仓库', '别出声。'), '- 顾言吹灭了灯']
+it.each([
+  '顾言吹灭了灯',
+  // 愣住 is too short to say who films it.
+  '顾言吹灭了灯，愣住',
+])('a segment that has lost its speech is not gone while it tells an action of the script: %s', (action) => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', `△${action}。`, '顾言：别出声。']
+  const storyboard = [segment(1, '仓库', '谁在那里？'), segment(2, '仓库', '别出声。'), '- 顾言吹灭了灯，没有动']
   const { segments } = scriptChangesFor(storyboard.join('\n'), script.join('\n'), script.slice(0, 3).join('\n'))
   expect(segments).toMatchObject([{ isOld: false }, { isOld: true, isGone: false }])
 })

@@ -144,7 +144,10 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     tellers.set(line, [...new Set(filming)])
   }
 
+  const shown = new Map(actions.map(({ line, sure }) => [line, sure.flat()]))
   return {
+    /** Who has the words of an action, whoever else may film it. */
+    showersAt: (place: number): number[] => shown.get(place) ?? [],
     tellersAt(place: number): number[] {
       const own = tellers.get(place)
       if (own) return own
