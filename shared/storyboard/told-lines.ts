@@ -137,11 +137,9 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     const others = toldBy.get(lines[line]!) ?? [verbatim, inScene, able].find(({ length }) => length > 0) ?? []
     // 当，当 is too short to find a line by. Where the rest of that is found, whoever has 当 films it.
     const isFound = sure.flat().length > 0
-    const filming = clauses.flatMap((clause, at) => {
-      const having = others.filter((segment) => isFound && words[segment]!.includes(clause))
-      return [sure[at]!, having, others].find(({ length }) => length > 0) ?? []
-    })
-    tellers.set(line, [...new Set(filming)])
+    const having = (clause: string) => others.filter((segment) => isFound && words[segment]!.includes(clause))
+    const found = clauses.map((clause, at) => [sure[at]!, having(clause), others].find(({ length }) => length > 0))
+    tellers.set(line, [...new Set(found.flatMap((segments = []) => segments))])
   }
 
   const shown = new Map(actions.map(({ line, sure }) => [line, sure.flat()]))
