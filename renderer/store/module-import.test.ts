@@ -392,8 +392,9 @@ test('what an outline says above its first group is told in all of them, and lea
   expect([told(), store.outlineVolumes[2]?.summary]).toEqual([[people], expect.stringContaining('林晚：记者。')])
 })
 
-test('an outline tells of the first volume below the premise of a new work', async () => {
-  const outlineVolumes = [aVolume({ title: '故事开端', summary: '她回乡查案。' })]
+// A manuscript that came first has named the volume.
+test.each(['故事开端', '第一卷 渡口'])('an outline tells of %s below the premise of a new work', async (title) => {
+  const outlineVolumes = [aVolume({ title, summary: '她回乡查案。' })]
   const { store } = await startStore(aPayload({ outlineVolumes, chapters: [] }))
   const summaries = () => store.outlineVolumes.map(({ summary }) => summary)
   for (const _ of [1, 2]) {

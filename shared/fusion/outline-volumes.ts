@@ -1,5 +1,5 @@
 import { buildVolumeOutlineCollection } from '@shared/outline/collection'
-import { countUnnumbered, unitNumbers } from '@shared/outline/next-number'
+import { countUnnumbered, titledRange, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { unitWordsOf } from '@shared/text/unit-words'
@@ -39,11 +39,15 @@ interface Plan {
   fusionWorkspace?: FusionWorkspaceState | null
 }
 
-/** How many units are planned in a volume that has all that it was to have, or by now more. An imported one has 约 15 章. */
+/**
+ * How many units are planned in a volume that has all that it was to have, or by now more. An imported one has 约 15 章, and
+ * 第1-10集 has ten, though its script has brought the 60集 of the whole drama.
+ */
 export function countWhenPlanned(volume: OutlineVolume, items: readonly OutlineItem[]): number | undefined {
   const own = items.filter(({ volumeId }) => volumeId === volume.id)
   const count = unitNumbers(own).length + countUnnumbered(own)
-  const planned = /^(?:约\s*)?(\d+)\s*[集章]$/.exec(volume.wordTarget)?.[1]
+  const range = titledRange(volume)
+  const planned = range ? range.end - range.start + 1 : /^(?:约\s*)?(\d+)\s*[集章]$/.exec(volume.wordTarget)?.[1]
   return planned && count >= Number(planned) ? count : undefined
 }
 

@@ -22,6 +22,8 @@ test('a volume has all that was planned whether or not its plots are numbered', 
   const items = ['第1集：葬礼', '夜雨', '番外：灯会', '第2集：遗嘱'].map((title) => anOutlineItem({ id: title, title }))
   const counts = [3, 4].map((count) => countWhenPlanned(aVolume({ wordTarget: `${count}集` }), items))
   expect(counts).toEqual([3, undefined])
+  const groups = ['第1-3集', '第1-4集'].map((title) => countWhenPlanned(aVolume({ title, wordTarget: '60集' }), items))
+  expect(groups).toEqual(counts)
 })
 
 test("a stored board keeps the studio's work, at every pass", () => {

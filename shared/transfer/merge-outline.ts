@@ -107,6 +107,7 @@ export function mergeImportedOutline(
   const { volumes: placed, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
     reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
     homeOf: ({ id }) => homes.get(id),
+    isFirstPlan: outline.outlineItems.length === 0,
   })
   // A new volume stands where the file has it.
   const listed = placed.map((volume) => ({ volumeId: '', volume }))

@@ -19,9 +19,12 @@ function newVolume({ title, wordTarget, summary }: ImportedVolume, position: num
 }
 
 /** Only what the author has left as it came gives way. A new work's premise stands in its first volume, and stays above. */
-function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: OutlineVolume): OutlineVolume {
+function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: OutlineVolume, isFirstPlan?: boolean) {
   const isStarter = isStarterVolume(held)
-  const joined = isStarter && !isStandIn(summary) ? `${held.summary}\n${summary}` : held.summary
+  const joined =
+    (isStarter || isFirstPlan) && !isStandIn(summary) && !held.summary.includes(summary)
+      ? `${held.summary}\n${summary}`
+      : held.summary
   return {
     ...held,
     ...(isStarter && { title, wordTarget }),
@@ -33,6 +36,8 @@ interface ReusableVolumes {
   reusable: readonly OutlineVolume[]
   /** The id of the volume that may be used in spite of its title. */
   homeOf(volume: ImportedVolume, position: number): string | undefined
+  /** A manuscript may have named the volume that holds the premise. */
+  isFirstPlan?: boolean
 }
 
 /** Uses the volume of the same title, or its home. `ids` leads from the imported to the final id. */
@@ -40,7 +45,7 @@ export function placeVolumes(
   held: readonly OutlineVolume[],
   imported: readonly ImportedVolume[],
   kind: ProjectKind,
-  { reusable, homeOf }: ReusableVolumes,
+  { reusable, homeOf, isFirstPlan }: ReusableVolumes,
 ) {
   const volumes = [...held]
   const ids = new Map<string, string>()
@@ -54,7 +59,7 @@ export function placeVolumes(
     // A manuscript says nothing of how long its volumes are to be, nor a mere list of episodes of those behind them.
     const told = kind === 'short-drama' && imported.length === 1 ? match : volume
     const fresh = newVolume({ ...volume, wordTarget: told?.wordTarget || (match ?? volume).wordTarget }, index, kind)
-    volumes[index] = match ? fillVolume(match, fresh) : fresh
+    volumes[index] = match ? fillVolume(match, fresh, isFirstPlan) : fresh
     ids.set(volume.id, (match ?? fresh).id)
   }
   return { volumes, ids }
