@@ -107,6 +107,24 @@ test('the chapters of a manuscript stand in its volumes, and later ones join the
   ])
 })
 
+test('the episodes of a script stand in its groups, also the first, which a new drama begins with', async () => {
+  const [chapters, outlineVolumes] = [
+    [aChapter({ title: '第1集：开篇', content: '' })],
+    [aVolume({ title: '微短剧分集' })],
+  ]
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes }, { projects }))
+  const script = '第1-2集\n第1集 退婚\n甲\n第2集 账本\n乙\n第3-4集\n第3集 夜查\n丙'
+  await store.importModuleData('chapters', chaptersOf(script, 'short-drama'), 'overwrite')
+  const groups = new Map(store.outlineVolumes.map(({ id, title }) => [id, title]))
+  expect(store.chapters.map(({ volumeId, title }) => [groups.get(volumeId), title])).toEqual([
+    ['第1-2集', '第1集：退婚'],
+    ['第1-2集', '第2集：账本'],
+    ['第3-4集', '第3集：夜查'],
+  ])
+  expect(groups.size).toBe(2)
+})
+
 test('a chapter that went out alone under a title without a number comes back into its place', async () => {
   const planned = aChapter({ id: 'c2', title: '归人', content: '' })
   const starter = aChapter({ id: 'c3', title: '第3章：新章节', content: '' })
@@ -225,6 +243,14 @@ test.each([
     ...store.outlineItems.filter(({ volumeId }) => volumeId === id).map((item) => item.title),
   ])
   expect(plan).toEqual([['第一卷 渡口'], ['第二卷 雾港', ...second], ['第三卷 归海', ...third]])
+})
+
+test('a plan for one volume that begins within a text without volumes tells what is written of it', async () => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  await store.importModuleData('chapters', chaptersOf('第1章\n甲\n第2章\n乙\n第3章\n丙', 'novel'), 'overwrite')
+  await store.importModuleData('outline', outlineOf('第二卷\n第3章 葬礼\n第4章 遗嘱', 'novel'), 'overwrite')
+  const told = store.chapters.map((chapter) => bookOf(store).itemOf(chapter)?.title)
+  expect(told).toEqual([undefined, undefined, '第3章：葬礼'])
 })
 
 test('a plot that a revised outline has moved to the next volume takes no new one back with it', async () => {

@@ -60,5 +60,5 @@ test('an outline that was written for a text of the author waits as long as he c
   const board = changeEpisode(take(aBoard(1), own), 1, (slot) => ({ ...slot, draft: aDraft({ summary: '过江。' }) }))
   expect(take(board, { ...own, title: '第1集：她的梦' })).toBe(board)
   expect(take(board, { ...own, summary: '她改了主意。' }).episodes[0]?.draft?.summary).toBe('她改了主意。')
-  expect(take(board).episodes[0]?.draft).toBeNull()
+  expect(take(board).episodes[0]).toMatchObject({ draft: null, written: { summary: '' } })
 })

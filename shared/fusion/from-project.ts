@@ -79,7 +79,9 @@ export function takeFromProject(board: FusionWorkspaceState, book: Book): Fusion
     const summary = item?.summary ?? (chapter ? plotOf(chapter) : '')
     const written = item ? NOTHING : { ...NOTHING, summary }
     if (slot.draft?.status === 'candidate' && isSameValue({ ...tied, written }, slot)) return slot
-    if (!writtenText(summary) && !(chapter && book.isWritten(chapter))) return { ...tied, draft: null, appliedAt: '' }
+    // The plot of a chapter that is gone must not pass for known in an outline that tells the same.
+    if (!writtenText(summary) && !(chapter && book.isWritten(chapter)))
+      return { ...tied, ...(slot.draft && { written }), draft: null, appliedAt: '' }
     const draft = outlineOf({ conflict: '', ...(item ?? chapter ?? NOTHING), summary })
     return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written, draft }
   }

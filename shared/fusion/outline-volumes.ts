@@ -39,10 +39,7 @@ interface Plan {
   fusionWorkspace?: FusionWorkspaceState | null
 }
 
-/**
- * How many units are planned in a volume that has all that it was to have, or by now more. An imported one has 约 15 章, and
- * 第1-10集 has ten, though its script has brought the 60集 of the whole drama.
- */
+/** How many units are planned in a volume that has all it was to have, or more. 第1-10集 has ten, whatever else it says. */
 export function countWhenPlanned(volume: OutlineVolume, items: readonly OutlineItem[]): number | undefined {
   const own = items.filter(({ volumeId }) => volumeId === volume.id)
   const count = unitNumbers(own).length + countUnnumbered(own)

@@ -125,7 +125,10 @@ export interface FusionEpisodeSlot {
   /** The draft is out of date with its sources. */
   dirty: boolean
   appliedAt: string
-  /** What the board has last written into the project's outline. Older boards do not know it. */
+  /**
+   * What the board has last written into the project's outline. Older boards do not know it. Of a card that was taken from
+   * a chapter alone, the plot that stood there.
+   */
   written?: FusionOutlineText & Pick<FusionEpisodeOutline, 'wordTarget'>
   outlineItemId: string
   chapterId: string

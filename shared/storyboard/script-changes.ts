@@ -5,6 +5,7 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { storyboardIssueVideos } from './check-shots'
 import { isCheckedAgainst, matchesStoryboardCheckHash } from './check-text'
 import { analyzeShortDramaDialogueText } from './dialogue'
+import { getStoryboardSegmentDialogueCapacity } from './pacing'
 import { isOfScript, withPresentNames } from './present-names'
 import { estimateStoryboardSegmentCount } from './screenplay-plan'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
@@ -45,9 +46,6 @@ const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromE
 
 const spokenIn = (lines: readonly string[]) => analyzeShortDramaDialogueText(lines.join('\n')).totalCharacters
 
-/** Speech for so many fits into one at best, if everybody hurries. */
-const MOST_IN_ONE = 2
-
 /** Nothing where nobody knows which segments stand, or none does: then the whole storyboard is old. */
 function findScriptChanges(document: ChapterParallelDocument, script: string): StoryboardSoftCheckIssue[] | undefined {
   const { storyboardSoftCheck: report, storyboardOptions, sourceText } = document
@@ -60,9 +58,11 @@ function findScriptChanges(document: ChapterParallelDocument, script: string): S
   if (!storyboardOptions || !sourceText) return undefined
   const { segments, newScenes } = scriptChangesFor(textOf(document), sourceText, script)
   if (segments.every(({ isOld }) => isOld)) return undefined
-  const countFor = (characters: number) => estimateStoryboardSegmentCount(characters, storyboardOptions)
+  const { duration, shotPacing } = storyboardOptions
+  const { hardWarnChars } = getStoryboardSegmentDialogueCapacity(duration, shotPacing)
   /** One that was full from the start bears a few speeches more. */
-  const isOverfull = (before: number, now: number) => countFor(now) > MOST_IN_ONE && countFor(now - before) > 1
+  const isOverfull = (before: number, now: number) =>
+    now > hardWarnChars && estimateStoryboardSegmentCount(now - before, storyboardOptions) > 1
   return [
     ...segments
       .filter(({ isOld }) => isOld)

@@ -13,6 +13,9 @@ export const MAX_VIDEO_NUMBER = 999
 const SEGMENT_HEADING = /^##[ \t]+视频编号[ \t]*(\d+)(?!\w)/
 const SELF_CHECK_HEADING = /^[ \t]{0,3}#{1,6}[ \t]*(?:[\d一二三四五六七八九十]{1,3}[.．、][ \t]*)?自检/
 
+/** How the last segment ends and the next one begins. Whoever stands there, and what happens, may not be in this one. */
+export const TRANSITION = /^[ \t>*-]*←(?:承上|衔接至).*$/gm
+
 export function isVideoNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= MAX_VIDEO_NUMBER
 }

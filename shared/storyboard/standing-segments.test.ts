@@ -177,9 +177,13 @@ it('what stood above the first head, and has gone to the episode before, is no h
   expect(segments.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual([1, 2])
 })
 
-it('a segment that has lost its speech is not gone while it alone tells an action of the script', () => {
-  const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', '△顾言吹灭了灯。', '顾言：别出声。']
-  const storyboard = [segment(1, '仓库', '谁在那里？'), segment(2, '仓库', '别出声。'), '- 顾言吹灭了灯']
+it.each([
+  '顾言吹灭了灯',
+  // 愣住 is too short to say who films it.
+  '顾言吹灭了灯，愣住',
+])('a segment that has lost its speech is not gone while it tells an action of the script: %s', (action) => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', `△${action}。`, '顾言：别出声。']
+  const storyboard = [segment(1, '仓库', '谁在那里？'), segment(2, '仓库', '别出声。'), '- 顾言吹灭了灯，没有动']
   const { segments } = scriptChangesFor(storyboard.join('\n'), script.join('\n'), script.slice(0, 3).join('\n'))
   expect(segments).toMatchObject([{ isOld: false }, { isOld: true, isGone: false }])
 })
@@ -242,6 +246,13 @@ it('an action that ends with a sound is old only where the one or the other is f
     [first, clock, second, sound],
   ].map((board) => standingSegments(board.join('\n'), script.join('\n'), script.with(2, '△雨停了。').join('\n')))
   expect(standing).toEqual([[1], []])
+})
+
+it('an action is not filmed by the segment that only begins where it has ended', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁？', '△停了三天的钟忽然响了。两人同时回头。', '顾言：走。']
+  const first = [segment(1, '仓库', '谁？'), '- 停了三天的钟忽然响了', '- 两人同时回头', '←衔接至：两人都望着钟']
+  const board = [...first, segment(2, '仓库', '走。'), '←承上：两人同时回头看钟；光影与摄像：不变'].join('\n')
+  expect(standingSegments(board, script.join('\n'), script.with(2, '△雨停了。').join('\n'))).toEqual([2])
 })
 
 it('a new split after that keeps the segments beside it', () => {

@@ -106,7 +106,7 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   const blocks = splitStoryboardVideoBlocks(storyboard)
   const missing = new Map(blocks.map(({ video }, segment) => [missedBy(video), [segment]]))
   const texts = blocks.map(({ block }) => block)
-  const { tellersAt, ownersAt } = readToldLines(texts, lines, missing)
+  const { showersAt, tellersAt, ownersAt } = readToldLines(texts, lines, missing)
   const changes = changesBetween(lines, written)
   const wordsIn = (script: readonly string[], start: number, end: number) =>
     script.slice(start, end).map(wordsOfLine).join('\n')
@@ -155,14 +155,15 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
       stands.flatMap((places, line) => (places.some((place) => tellers(place).includes(segment)) ? line : []))
     const [told, own] = [linesWith(tellersAt), linesWith(ownersAt)]
     const isOld = touched.some((place) => tellersAt(place).includes(segment))
+    const isShown = linesWith(showersAt).length > 0
     const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
     const formerLines = lines.filter((_, place) => tellersAt(place).includes(segment))
-    return { video, isOld, hadOwn, formerLines, lines: told.map((line) => written[line]!), told, own }
+    return { video, isOld, hadOwn, isShown, formerLines, lines: told.map((line) => written[line]!), told, own }
   })
   const standing = new Set(found.flatMap(({ isOld, told }) => (isOld ? [] : told)))
-  const segments = found.map(({ hadOwn, ...segment }) => {
+  const segments = found.map(({ hadOwn, isShown, ...segment }) => {
     const left = hadOwn ? segment.own : segment.told.filter((line) => !standing.has(line))
-    return { ...segment, isGone: segment.isOld && left.length === 0 }
+    return { ...segment, isGone: segment.isOld && !isShown && left.length === 0 }
   })
 
   function sourceWith(renewed: number, output?: string): string {

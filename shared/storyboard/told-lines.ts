@@ -6,6 +6,7 @@ import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
 import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { pairsOf } from '@shared/text/wording'
 import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
+import { TRANSITION } from './segments'
 import { findBalancedQuotedSpans } from './shot-dialogue'
 
 /** Of a speech. Shorter ones stand in many. */
@@ -96,7 +97,7 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
   const spoken = [...new Set(quoted.flat())].toSorted((a, b) => a - b)
   const quotersOf = (line = -1) => quoted.flatMap((own, segment) => (own.includes(line) ? segment : []))
 
-  const words = segments.map(wordsOf)
+  const words = segments.map((text) => wordsOf(text.replace(TRANSITION, '')))
   const pairs = lines.flatMap((line) => [...pairsOf(wordsOf(line))]).toSorted()
   const repeated = new Set(pairs.filter((pair, at) => pair === pairs[at - 1]))
   /** 林晚弯腰捡起香 has most of what only 她弯腰捡起香 says. 林晚 stands in many lines, and tells none from another. */
@@ -143,7 +144,10 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     tellers.set(line, [...new Set(filming)])
   }
 
+  const shown = new Map(actions.map(({ line, sure }) => [line, sure.flat()]))
   return {
+    /** Who has the words of an action, whoever else may film it. */
+    showersAt: (place: number): number[] => shown.get(place) ?? [],
     tellersAt(place: number): number[] {
       const own = tellers.get(place)
       if (own) return own

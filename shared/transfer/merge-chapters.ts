@@ -177,16 +177,21 @@ function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | unde
 /** A replaced chapter has kept its volume, so only the added ones still name one of the file's. */
 function placeInVolumes(
   { outlineVolumes: held, outlineItems }: Book,
-  { outlineVolumes: imported }: Pick<ChapterTextImportPayload, 'outlineVolumes'>,
+  { outlineVolumes: imported, chapters: inFile }: ImportedBook,
   merged: ChapterOverwrite,
   kind: ProjectKind,
 ): ChapterOverwrite & Volumes {
   const used = new Set([...merged.chapters, ...outlineItems].map(({ volumeId }) => volumeId))
   const needed = imported.filter(({ id }) => used.has(id))
+  // The first episode of a new drama has taken its text from the file, and the others join it.
+  const fileVolumes = new Map(merged.importedChapterIds.map((id, at) => [id, inFile[at]?.volumeId]))
   const { volumes, ids } = placeVolumes(held, needed, kind, {
     reusable: held,
-    homeOf: (_, at) =>
-      held.find((volume, place) => place === at && isStarterVolume(volume) && !used.has(volume.id))?.id,
+    homeOf(volume, at) {
+      const others = [...outlineItems, ...merged.chapters].filter(({ id }) => fileVolumes.get(id) !== volume.id)
+      const [home] = held.slice(at, at + 1).filter(isStarterVolume)
+      return others.some(({ volumeId }) => volumeId === home?.id) ? undefined : home?.id
+    },
   })
   if (needed.length === 0) return { ...merged, outlineVolumes: held }
   const chapters = merged.chapters.map((chapter) => {

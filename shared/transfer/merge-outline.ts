@@ -5,7 +5,7 @@ import { followItems } from '@shared/chapters/outline-place'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume, volumeNumberOf } from '@shared/outline/find-volume'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { hasLowerNumber } from '@shared/outline/next-number'
+import { hasLowerNumber, numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { VolumeCollections } from '@shared/outline/volumes'
 import { nextWordTarget } from '@shared/outline/word-targets'
@@ -55,13 +55,16 @@ function findHomes(book: Outline, { outlineVolumes, outlineItems }: OutlineTextI
   const { outlineVolumes: held, chapters } = book
   if (book.outlineItems.length > 0) return matchVolumes(held, outlineVolumes)
   const homes = new Map<string, string>()
-  const before = chapters.findLast(({ title }) => hasLowerNumber(title, outlineItems[0]?.title ?? ''))
+  const [first = { title: '' }] = outlineItems
+  const before = chapters.findLast(({ title }) => hasLowerNumber(title, first.title))
   const end = held.findIndex(({ id }) => id === before?.volumeId)
-  // A single one is divided like the text later.
-  let next = outlineVolumes.length > 1 && end > 0 ? end : 0
+  // A single one is divided like the text later, also a numbered one that begins within it.
+  const isSingle = outlineVolumes.length === 1
+  const isWithin = isSingle && before && chapters.some((chapter) => numberOf(chapter) === numberOf(first))
+  let next = isSingle ? 0 : Math.max(end, 0)
   for (const { id, title } of outlineVolumes) {
     // A new book has one chapter.
-    const isOwn = chapters.length > 1 && volumeNumberOf(title)
+    const isOwn = chapters.length > 1 && !isWithin && volumeNumberOf(title)
     const home = findVolume(held, title, kind) ?? (isOwn ? undefined : held[next])
     if (home) homes.set(id, home.id)
     next = home ? held.indexOf(home) + 1 : held.length

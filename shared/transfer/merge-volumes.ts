@@ -21,10 +21,7 @@ function newVolume({ title, wordTarget, summary }: ImportedVolume, position: num
 /** Only what the author has left as it came gives way. A new work's premise stands in its first volume, and stays above. */
 function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: OutlineVolume, isFirstPlan?: boolean) {
   const isStarter = isStarterVolume(held)
-  const joined =
-    (isStarter || isFirstPlan) && !isStandIn(summary) && !held.summary.includes(summary)
-      ? `${held.summary}\n${summary}`
-      : held.summary
+  const joined = (isStarter || isFirstPlan) && !isStandIn(summary) ? `${held.summary}\n${summary}` : held.summary
   return {
     ...held,
     ...(isStarter && { title, wordTarget }),

@@ -21,7 +21,7 @@ const MODEL = 'gpt-5.4'
 const SKILL = { id: 'director-storyboard-short-drama', name: '分镜', version: '1.16.0', scope: 'cloud' } as const
 const MESSAGE = { info() {}, success() {}, warning() {}, error() {} } as never
 const SPEECHES = ['谁在里面？', '站住！', '开灯！', '把箱子给我！', '船要开了。']
-const PAGE = '你先把话说清楚。'.repeat(20)
+const PAGE = '你先把话说清楚。'.repeat(11)
 
 const scriptOf = (spoken: readonly string[]) =>
   spoken.map((text, at) => `1-${at + 1} 仓库${at} 夜 内\n林晚：${text}`).join('\n')

@@ -7,6 +7,7 @@ import { anyOf, normalizeSearchValue } from '@shared/text/search'
 import { groupBy, uniqueBy } from '@shared/values'
 import { facilityUseOf } from '@shared/visual-style/facility-use'
 import { clothesIn, isDressedOtherwise } from '../clothes'
+import { TRANSITION } from '../segments'
 import { castLists, explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
 import { speakersIn, withoutSpeech } from './speech'
@@ -126,9 +127,6 @@ function createAssetNames(assets: readonly BindableAsset[]) {
     },
   }
 }
-
-/** How the last segment ends and the next one begins. Whoever stands there may not be in this one. */
-const TRANSITION = /^[ \t>*-]*←(?:承上|衔接至).*$/gm
 
 /**
  * A segment's text; without what somebody says and what happens around it, where it has fields for whom and what it shows.
