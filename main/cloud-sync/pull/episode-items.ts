@@ -134,10 +134,16 @@ export function carryEpisodesToItems(
   return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
-/** Elsewhere, earlier studios gave most blank chapters sentences of their own, which must not take the place of the plots. */
-const VOLUMES_OF_PLOTS = `SELECT chapter.volume_id AS id FROM chapters AS chapter JOIN outline_items AS item USING (project_id)
-  WHERE project_id = ? AND item.id = outline_item_id GROUP BY chapter.volume_id
-  HAVING total(chapter.summary = item.summary) >= total(word_count = 0 AND chapter.summary NOT IN (item.summary, ?))`
+/**
+ * By volume, whether its chapters tell the plots. Earlier studios gave most blank ones sentences of their own, which must not take
+ * the place of the plots. `sentences` are those that nobody has published since the first upload.
+ */
+const TOLD_BY_VOLUME = `SELECT id, total(is_plot) >= total(is_other) AS tells_plots, total(is_other AND NOT is_later) AS sentences
+  FROM (SELECT chapter.volume_id AS id, chapter.summary = item.summary AS is_plot,
+      word_count = 0 AND chapter.summary NOT IN (item.summary, ?) AS is_other,
+      chapter.id IN (SELECT value FROM json_each(?)) AS is_later
+    FROM chapters AS chapter JOIN outline_items AS item USING (project_id) WHERE project_id = ? AND item.id = outline_item_id)
+  GROUP BY id`
 
 /** Only the first upload says which item a chapter tells. One that has gone to another since has lost the name of its own. */
 function tieByPlots(db: SqliteDatabase, projectId: string): void {
@@ -167,7 +173,10 @@ export function carryPlotsToItems(
   if (chapterIds.length === 0 || !holdsTeamText(db, projectId)) return []
   const itemIds = readItemIds(db, projectId)
   if (itemIds.every((id) => arriving.has(id))) tieByPlots(db, projectId)
-  const volumesOfPlots = statement(db, VOLUMES_OF_PLOTS).all(projectId, resolveFallbackChapterSummary('novel'))
+  // The items of a new copy have one time with the chapters that nobody has published since the first upload.
+  const later = chapterIds.filter((id) => arriving.get(id) !== arriving.get(itemIds[0] ?? ''))
+  const blank = resolveFallbackChapterSummary('novel')
+  const volumes = statement(db, TOLD_BY_VOLUME).all(blank, JSON.stringify(later), projectId)
   const plots = 'SELECT summary FROM chapters WHERE project_id = ? AND outline_item_id = ? AND (word_count = 0 OR ?)'
   return chapterIds.flatMap((id) => {
     const chapter = selectRow(db, TABLES.chapters, { project_id: projectId, id })
@@ -176,11 +185,11 @@ export function carryPlotsToItems(
     if (!item && itemIds.length > 0) updateRow(db, TABLES.chapters, { project_id: projectId, id, outline_item_id: '' })
     if (!chapter || !item || !isPlanned(chapter)) return []
     const [itemId, title, name] = [cellText(item.id), cellText(item.title), cellText(chapter.title)]
-    // The items of a new copy have one time with the chapters that nobody has published since the first upload.
     const isLater = arriving.has(itemId) && arriving.get(itemId) !== arriving.get(id) && !plannedRange({ title })
-    // A sentence of an earlier studio comes along when one of these is changed. Else, the plot was.
+    // Whatever of a chapter is changed, the sentence of an earlier studio comes along.
     const isReplanned = ['title', 'volume_id', 'word_target'].every((column) => chapter[column] === item[column])
-    const isOlder = isLater && (isReplanned || volumesOfPlots.some((volume) => volume.id === chapter.volume_id))
+    const told = volumes.find((volume) => volume.id === chapter.volume_id)
+    const isOlder = isLater && Boolean(told?.tells_plots || (isReplanned && !told?.sentences))
     if (chapter.summary === item.summary || !(isOlder || item.summary === former.get(id)?.summary)) return []
     const isOther = (plot: Row) => plot.summary !== chapter.summary && !isPlaceholderSummary(plot.summary)
     if (statement(db, plots).all(projectId, itemId, Number(isOlder)).some(isOther)) return []
