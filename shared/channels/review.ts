@@ -7,11 +7,7 @@ import type {
   ShortDramaReviewCheckpoint,
   ShortDramaReviewDiagnostic,
 } from '@shared/review/types'
-import { hostEvent, request } from './define'
-
-interface OfProject {
-  projectId: string
-}
+import { hostEvent, type OfProject, request } from './define'
 
 export type SavedReview = ChapterAddress & Pick<ChapterReviewSession, 'updatedAt'>
 
