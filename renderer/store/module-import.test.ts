@@ -245,6 +245,19 @@ test.each([
   expect(plan).toEqual([['第一卷 渡口'], ['第二卷 雾港', ...second], ['第三卷 归海', ...third]])
 })
 
+test.each([
+  ['第3章\n丙', '第二卷 雾港'],
+  ['第二卷\n第3章\n丙', '第二卷'],
+])('the next chapters of a manuscript tell the plan for its rest: %j', async (next, title) => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  await store.importModuleData('chapters', chaptersOf('第1章\n甲\n第2章\n乙', 'novel'), 'overwrite')
+  await store.importModuleData('outline', outlineOf('第二卷 雾港\n第3章 旧伞\n第4章 灯塔', 'novel'), 'overwrite')
+  await store.importModuleData('chapters', chaptersOf(next, 'novel'), 'copy')
+  const chapter = store.chapters.at(-1)!
+  const volume = store.outlineVolumes.find(({ id }) => id === chapter.volumeId)
+  expect([bookOf(store).itemOf(chapter)?.title, volume?.title]).toEqual(['第3章：旧伞', title])
+})
+
 test('a plan for one volume that begins within a text without volumes tells what is written of it', async () => {
   const { store } = await startStore(aPayload({ chapters: [] }))
   await store.importModuleData('chapters', chaptersOf('第1章\n甲\n第2章\n乙\n第3章\n丙', 'novel'), 'overwrite')

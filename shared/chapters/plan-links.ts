@@ -1,7 +1,15 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
 import { numberAcross } from '@shared/outline/moved-numbers'
-import { countsThrough, hasLowerNumber, insertIntoStory, numberOf, unitNumberOf } from '@shared/outline/next-number'
+import {
+  countsThrough,
+  goesOn,
+  hasLowerNumber,
+  insertIntoStory,
+  numberOf,
+  unitNumberOf,
+  unitNumbers,
+} from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { createAsideTests, isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
@@ -78,6 +86,10 @@ export function findPairs(
   return pairs
 }
 
+/** Whether the plan is for the rest of a text. Its numbers then say which chapter is meant, in any volume. */
+const plansRest = ({ chapters, outlineItems }: Pick<Plan, 'chapters' | 'outlineItems'>) =>
+  goesOn(unitNumbers(outlineItems)) && countsThrough(chapters) && countsThrough(outlineItems)
+
 /** Whether one of the two has no volumes: all of it lies in one, whatever the other has. */
 function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (id: string) => boolean): boolean {
   const first = outlineVolumes[0]?.id
@@ -86,7 +98,8 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan, isNew: (
   const ofText = chapters.every(({ volumeId }) => volumeId === first)
   const ofPlan = outlineItems.every(({ volumeId }) => volumeId === (home || first))
   const spans = [chapters, outlineItems].some((units) => new Set(units.map(({ volumeId }) => volumeId)).size > 1)
-  return ofText !== ofPlan && spans && countsThrough(chapters) && countsThrough(outlineItems)
+  if (ofText === ofPlan) return false
+  return spans ? countsThrough(chapters) && countsThrough(outlineItems) : plansRest({ chapters, outlineItems })
 }
 
 /**
@@ -112,7 +125,9 @@ export function linkNewcomers<Held extends Plan>(
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
   const isLater = ({ volumeId }: Unit) => volumeId !== book.outlineVolumes[0]?.id
   const isAnew = (item: Unit) => isTyped && numberOf(item) === 1 && isLater(chapterOf(item.id) ?? item)
-  const crosses = !book.outlineItems.some(isAnew) && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew)
+  const crosses =
+    (!isTyped && plansRest({ ...book, chapters: present })) ||
+    (!book.outlineItems.some(isAnew) && lacksVolumes({ ...book, chapters: present.filter(begun) }, isNew))
   const pairs = new Map<string, Unit>()
   // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
   for (const part of [chapters.filter(begun), [...blank]]) {

@@ -98,8 +98,8 @@ export function countUnnumbered(own: readonly Unit[], from = 0): number {
 export const numbersOf = ({ id }: Pick<NamedVolume, 'id'>, units: readonly Unit[]) =>
   unitNumbers(units.filter(({ volumeId }) => volumeId === id))
 
-/** Whether a volume behind the first one numbers on from the one before it. */
-const goesOn = (numbers: readonly number[]) => numbers.length > 0 && Math.min(...numbers) > 1
+/** Whether a volume behind the first one numbers on from the one before it, or a plan from the text. */
+export const goesOn = (numbers: readonly number[]) => numbers.length > 0 && Math.min(...numbers) > 1
 
 /**
  * For a new unit at the end of a volume. Its count is not enough: numbers run on from the volume before, and a deleted
