@@ -65,7 +65,8 @@ function tracesOf({ userDataDir }: Studio): string[] {
     .map((folder) => join(userDataDir, folder))
     .filter(existsSync)
     .flatMap((folder) => readdirSync(folder, { recursive: true, withFileTypes: true }))
-    .filter((entry) => entry.isFile())
+    // In the noise of the spare room, any four letters may stand.
+    .filter((entry) => entry.isFile() && entry.name !== 'spare-room.tmp')
     .map((entry) => join(entry.parentPath, entry.name))
   return [...databases.flatMap(rowsOf).filter(isTrace), ...files.filter((file) => isTrace(file) || holdsTrace(file))]
 }

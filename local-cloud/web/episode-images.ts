@@ -1,4 +1,5 @@
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { normalizeCloudAssetRefs } from '@shared/images/associations'
 import type { ChapterCloudAssetRef } from '@shared/images/types'
 import type { ChapterAssetAssociationMutation } from '@shared/mutations/types'
@@ -7,29 +8,28 @@ import { Refusal } from '../http'
 import type { WebRequest } from './backend'
 import type { ChapterTexts } from './chapter-texts'
 
-interface Episode {
-  projectId: string
-  chapterId: string
-}
-
 /** The pictures of the team's library that an episode refers to. Browsers change them one by one. */
 export function createEpisodeImages(texts: Pick<ChapterTexts, 'note'>) {
   const queue = createKeyedSerialQueue()
 
-  async function readOverrides({ call }: WebRequest, episode: Episode) {
+  async function readOverrides({ call }: WebRequest, episode: ChapterAddress) {
     const { answer } = await call('readChapterAssetAssociations', episode)
     if (!answer.success) throw new Refusal(404, answer.error ?? '章节不存在')
     return answer.result
   }
 
   /** The revision rises with every change of the list. */
-  function stateOf({ account }: WebRequest, { projectId, chapterId }: Episode, cloudAssetRefs: ChapterCloudAssetRef[]) {
+  function stateOf(
+    { account }: WebRequest,
+    { projectId, chapterId }: ChapterAddress,
+    cloudAssetRefs: ChapterCloudAssetRef[],
+  ) {
     const list = JSON.stringify(cloudAssetRefs)
     return { cloudAssetRefs, associationRevision: texts.note(account, projectId, `${chapterId}/cloud-images`, list) }
   }
 
   return {
-    async read(request: WebRequest, episode: Episode): Promise<void> {
+    async read(request: WebRequest, episode: ChapterAddress): Promise<void> {
       const { cloudAssetRefs } = await readOverrides(request, episode)
       const state = stateOf(request, episode, cloudAssetRefs)
       await request.answer.json({ success: true, result: { ...episode, ...state, webEnabled: true } })

@@ -1,5 +1,6 @@
 import { textRevision } from '@main/support/text-revision'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { STORYBOARD_DURATIONS } from '@shared/storyboard/catalog'
 import { STORYBOARD_PROTOCOL, storyboardMutationSchema } from '@shared/storyboard-tasks/protocol'
@@ -16,17 +17,12 @@ import type { Account } from '../state'
 import { type WebBackend, type WebHandler, type WebRoute, webRoute } from './backend'
 import { createStoryboardRuns, type StoredStoryboard } from './storyboard-runs'
 
-interface Episode {
-  projectId: string
-  chapterId: string
-}
-
 export function storyboardRoutes(backend: WebBackend): WebRoute[] {
   const { ask, findSkill, find, list, save, start } = createStoryboardRuns(backend)
   // An operation that is sent twice must find what the first sending has done.
   const turns = createKeyedSerialQueue()
 
-  async function readEpisode(account: Account, episode: Episode) {
+  async function readEpisode(account: Account, episode: ChapterAddress) {
     const read = await ask(account, 'readChapterFromDb', episode).catch((error) => {
       if (error instanceof Refusal) return undefined
       throw error
@@ -36,10 +32,10 @@ export function storyboardRoutes(backend: WebBackend): WebRoute[] {
     return { id, title, revision: textRevision(getPlainTextFromEditorContent(content)) }
   }
 
-  const ofEpisode = (account: Account, { projectId, chapterId }: Episode) =>
+  const ofEpisode = (account: Account, { projectId, chapterId }: ChapterAddress) =>
     list(account, projectId).filter(({ task }) => task.chapterId === chapterId)
 
-  async function overviewOf(account: Account, episode: Episode): Promise<StoryboardOverview> {
+  async function overviewOf(account: Account, episode: ChapterAddress): Promise<StoryboardOverview> {
     const [chapter, skill, { result }] = await Promise.all([
       readEpisode(account, episode),
       findSkill(account, episode.projectId),

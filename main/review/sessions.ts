@@ -1,6 +1,7 @@
 // The review of each episode: its cards and scores.
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { isChapterReviewSession } from '@shared/review/guards'
 import { REVIEW_DAMAGED, REVIEW_OUTDATED } from '@shared/review/sessions'
 import type { ChapterReviewSession } from '@shared/review/types'
@@ -9,26 +10,21 @@ import { asText, parseJson } from '@shared/values'
 import { pruneBatches } from './batches'
 import { assertChapterOwnership } from './ownership'
 
-interface SessionKey {
-  projectId: string
-  chapterId: string
-}
-
-const readSession = (db: SqliteDatabase, key: SessionKey) =>
+const readSession = (db: SqliteDatabase, key: ChapterAddress) =>
   statement(db, 'SELECT review_json FROM chapter_review_sessions WHERE project_id = ? AND chapter_id = ?').get(
     key.projectId,
     key.chapterId,
   )
 
 /** A damaged record is none: only a new review can replace it. */
-function assertReplaces(db: SqliteDatabase, key: SessionKey, replaces: unknown): void {
+function assertReplaces(db: SqliteDatabase, key: ChapterAddress, replaces: unknown): void {
   if (typeof replaces !== 'string') return
   const stored = parseJson(readSession(db, key)?.review_json)
   if ((isChapterReviewSession(stored) ? stored.updatedAt : '') === replaces) return
   throw Object.assign(new Error('审阅记录已在别处更新'), { code: REVIEW_OUTDATED })
 }
 
-export function getLocalChapterReview(db: SqliteDatabase, key: SessionKey): ChapterReviewSession | null {
+export function getLocalChapterReview(db: SqliteDatabase, key: ChapterAddress): ChapterReviewSession | null {
   assertChapterOwnership(db, key.projectId, key.chapterId)
   const row = readSession(db, key)
   if (!row) return null
@@ -41,7 +37,7 @@ export function getLocalChapterReview(db: SqliteDatabase, key: SessionKey): Chap
 
 export function saveLocalChapterReview(
   db: SqliteDatabase,
-  key: SessionKey,
+  key: ChapterAddress,
   session: unknown,
   replaces?: unknown,
 ): ChapterReviewSession {
@@ -73,7 +69,7 @@ export function saveLocalChapterReview(
   })
 }
 
-export function deleteLocalChapterReview(db: SqliteDatabase, { projectId, chapterId }: SessionKey): boolean {
+export function deleteLocalChapterReview(db: SqliteDatabase, { projectId, chapterId }: ChapterAddress): boolean {
   assertChapterOwnership(db, projectId, chapterId)
   const sql = 'DELETE FROM chapter_review_sessions WHERE project_id = ? AND chapter_id = ?'
   return statement(db, sql).run(projectId, chapterId).changes > 0

@@ -1,8 +1,8 @@
 // Loads the review of the open episode and the report that belongs to it.
 
 import type { AppStore } from '@renderer/store'
-import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import type { SavedReview } from '@shared/channels/review'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { selectChapterReviewBatchForLoad } from '@shared/review/resume'
 import { errorMessage } from '@shared/values'
 import { nextTick } from 'vue'
@@ -27,7 +27,7 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
   let newest = Promise.resolve()
   let latestSeen: Dated
 
-  async function read(episode: EpisodeKey, isNewest: () => boolean): Promise<void> {
+  async function read(episode: ChapterAddress, isNewest: () => boolean): Promise<void> {
     const { projectId, chapterId } = episode
     // Cards that met an editor still waiting for its text would all become stale.
     await store.ensureChapterBodyLoaded(chapterId, projectId)

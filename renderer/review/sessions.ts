@@ -2,9 +2,8 @@
 // repair and of the author, whether its episode is open or not.
 
 import { mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
-import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
-import { chapterKey } from '@shared/chapters/chapter-key'
+import { type ChapterAddress, chapterKey } from '@shared/chapters/chapter-key'
 import { REVIEW_DAMAGED, REVIEW_OUTDATED } from '@shared/review/sessions'
 import type { ChapterReviewSession } from '@shared/review/types'
 import { errorCode, errorMessage, nowIso } from '@shared/values'
@@ -17,7 +16,7 @@ export type Sessions = ReturnType<typeof createSessions>
 /** Answers the review as it shall be, or nothing to leave it alone. */
 type SessionEdit = (held: ChapterReviewSession | null) => ChapterReviewSession | null | undefined
 
-const keyOf = ({ projectId, chapterId }: EpisodeKey) => chapterKey(projectId, chapterId)
+const keyOf = ({ projectId, chapterId }: ChapterAddress) => chapterKey(projectId, chapterId)
 
 /** A record that nobody can read must not stand in the way of the review that replaces it. */
 function noneIfDamaged(error: unknown): null {
@@ -29,11 +28,11 @@ export function createSessions(state: ReviewState) {
   const turns = createKeyedSerialQueue()
   let openKey = ''
 
-  const isOpen = (episode: EpisodeKey) => keyOf(episode) === openKey
-  const current = async (episode: EpisodeKey) => (isOpen(episode) ? state.session.value : readSession(episode))
+  const isOpen = (episode: ChapterAddress) => keyOf(episode) === openKey
+  const current = async (episode: ChapterAddress) => (isOpen(episode) ? state.session.value : readSession(episode))
 
   /** Only while it shows this episode's formal text. Cards that are checked against anything else would all be lost. */
-  function editorOf(episode: EpisodeKey) {
+  function editorOf(episode: ChapterAddress) {
     const editor = state.editor.value
     return isOpen(episode) && editor?.getReviewDocumentKey() === mainDocumentKey(episode.chapterId) ? editor : undefined
   }
@@ -48,7 +47,11 @@ export function createSessions(state: ReviewState) {
     return placed
   }
 
-  async function saveEdited(episode: EpisodeKey, held: ChapterReviewSession | null, edit: SessionEdit): Promise<void> {
+  async function saveEdited(
+    episode: ChapterAddress,
+    held: ChapterReviewSession | null,
+    edit: SessionEdit,
+  ): Promise<void> {
     const edited = edit(held)
     if (!edited) return
     const stamped = { ...edited, updatedAt: nowIso() }
@@ -63,18 +66,18 @@ export function createSessions(state: ReviewState) {
     }
   }
 
-  function change(episode: EpisodeKey, edit: SessionEdit): Promise<void> {
+  function change(episode: ChapterAddress, edit: SessionEdit): Promise<void> {
     return turns.run(keyOf(episode), async () => saveEdited(episode, await current(episode).catch(noneIfDamaged), edit))
   }
 
-  function changeUnattended(episode: EpisodeKey, edit: SessionEdit): Promise<void> {
+  function changeUnattended(episode: ChapterAddress, edit: SessionEdit): Promise<void> {
     return change(episode, edit).catch((error) => {
       if (isOpen(episode)) state.error.value = errorMessage(error, '保存审阅状态失败')
     })
   }
 
   /** Shows what another page has saved of the open review meanwhile. */
-  function catchUp(episode: EpisodeKey): Promise<void> {
+  function catchUp(episode: ChapterAddress): Promise<void> {
     return turns.run(keyOf(episode), async () => {
       const stored = isOpen(episode) ? await readSession(episode).catch(noneIfDamaged) : null
       if (stored && isOpen(episode) && stored.updatedAt !== state.session.value?.updatedAt) present(stored)
@@ -89,7 +92,7 @@ export function createSessions(state: ReviewState) {
   }
 
   /** `isWanted` is asked when the review has been read. An episode with a damaged one is open all the same. */
-  function open(episode: EpisodeKey, isWanted: () => boolean): Promise<void> {
+  function open(episode: ChapterAddress, isWanted: () => boolean): Promise<void> {
     return turns.run(keyOf(episode), async () => {
       let damage: unknown
       const stored = await readSession(episode).catch((error) => {
@@ -105,7 +108,7 @@ export function createSessions(state: ReviewState) {
     })
   }
 
-  const read = (episode: EpisodeKey) => turns.run(keyOf(episode), () => current(episode))
+  const read = (episode: ChapterAddress) => turns.run(keyOf(episode), () => current(episode))
 
   return { editorOf, read, change, changeUnattended, catchUp, open, close }
 }

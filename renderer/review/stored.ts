@@ -1,8 +1,8 @@
 // The host's review store. Every call fails with the host's sentence.
 import { platformApi } from '@renderer/platform/api'
-import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import type { Envelope } from '@shared/channels/define'
 import type { DiagnosticUpdate } from '@shared/channels/review'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import type {
   ChapterReviewSession,
   ShortDramaReviewBatchReport,
@@ -19,7 +19,7 @@ async function resultOf<Result>(request: Promise<Envelope<{ result: Result }>>, 
   return answer.result
 }
 
-export const readSession = ({ projectId, chapterId }: EpisodeKey) =>
+export const readSession = ({ projectId, chapterId }: ChapterAddress) =>
   resultOf(platformApi.getLocalChapterReview({ projectId, chapterId }), '读取本地审阅记录失败')
 
 /** `held` is what the review was built on. */

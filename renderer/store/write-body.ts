@@ -1,13 +1,9 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { delay } from '@shared/async/waits'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { carryHeading, isSameStory } from '@shared/chapters/heading'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
-
-export interface ChapterAddress {
-  projectId: string
-  chapterId: string
-}
 
 export const titleOfChapter = (store: AppStore, { projectId, chapterId }: ChapterAddress): string =>
   store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === chapterId)?.title ?? ''

@@ -8,13 +8,13 @@ import {
   directorScriptTaskKey,
   isBecomingDirectorScript,
 } from '@renderer/store/director-script-runs'
-import { type ChapterAddress, replaceBody } from '@renderer/store/write-body'
+import { replaceBody } from '@renderer/store/write-body'
 import { doubtAboutConversion } from '@shared/ai/doubtful-text'
 import { withFate } from '@shared/ai/fate'
 import { refusedBy } from '@shared/ai/refusal'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
-import { chapterKey } from '@shared/chapters/chapter-key'
+import { type ChapterAddress, chapterKey } from '@shared/chapters/chapter-key'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'

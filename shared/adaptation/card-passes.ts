@@ -48,6 +48,10 @@ function withCards(run: AdaptationRun, cards: readonly AdaptationPlotCard[]): Ad
   const staying = new Set(cards.map(({ id }) => id))
   const gone = new Set(run.plotCards.map(({ id }) => id).filter((id) => !staying.has(id)))
   const standing = (references: readonly string[]) => references.filter((id) => !gone.has(id))
+  const withStanding = <Merge extends { affectedCardIds: string[] }>(merge: Merge): Merge => ({
+    ...merge,
+    affectedCardIds: standing(merge.affectedCardIds),
+  })
   const plotCards = linkProtagonistCardChain(inStoryOrder(cards, run.stages), run.stages).map((card) => ({
     ...card,
     mergeCandidates: standing(card.mergeCandidates),
@@ -59,15 +63,9 @@ function withCards(run: AdaptationRun, cards: readonly AdaptationPlotCard[]): Ad
     characters: run.characters.map((character) => ({
       ...character,
       keyPlotCardIds: standing(character.keyPlotCardIds),
-      mergeSuggestions: character.mergeSuggestions.map((suggestion) => ({
-        ...suggestion,
-        affectedCardIds: standing(suggestion.affectedCardIds),
-      })),
+      mergeSuggestions: character.mergeSuggestions.map(withStanding),
     })),
-    characterMergeLedger: run.characterMergeLedger.map((merge) => ({
-      ...merge,
-      affectedCardIds: standing(merge.affectedCardIds),
-    })),
+    characterMergeLedger: run.characterMergeLedger.map(withStanding),
   }
 }
 

@@ -18,6 +18,10 @@ export interface Failure {
 export type Envelope<Fields = unknown, FailureFields = unknown> =
   ({ success: true; canceled?: boolean } & Fields) | (Failure & Partial<FailureFields>)
 
+export interface OfProject {
+  projectId: string
+}
+
 interface RequestChannel<Request = unknown, Answer = unknown> {
   name: ChannelName
   /** The error text when the cause of a failure carries no message. */

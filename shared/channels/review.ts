@@ -1,4 +1,5 @@
 import type { ScreenplayArtifact } from '@shared/ai/screenplay-artifacts'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import type {
   ChapterReviewSession,
   ReviewCheckpointStage,
@@ -6,17 +7,9 @@ import type {
   ShortDramaReviewCheckpoint,
   ShortDramaReviewDiagnostic,
 } from '@shared/review/types'
-import { hostEvent, request } from './define'
+import { hostEvent, type OfProject, request } from './define'
 
-interface OfProject {
-  projectId: string
-}
-
-interface SessionKey extends OfProject {
-  chapterId: string
-}
-
-export type SavedReview = SessionKey & Pick<ChapterReviewSession, 'updatedAt'>
+export type SavedReview = ChapterAddress & Pick<ChapterReviewSession, 'updatedAt'>
 
 interface BatchKey extends OfProject {
   batchId: string
@@ -42,7 +35,7 @@ type Report = { result: ShortDramaReviewBatchReport }
 type ReportIfAny = { result: ShortDramaReviewBatchReport | null }
 
 export const reviewRequests = {
-  getLocalChapterReview: request<SessionKey, { result: ChapterReviewSession | null }>(
+  getLocalChapterReview: request<ChapterAddress, { result: ChapterReviewSession | null }>(
     'plotvane:chapter-review-get',
     '读取本地审阅记录失败',
   ),
@@ -51,10 +44,10 @@ export const reviewRequests = {
    * that it was built on, or empty without one; a save that would replace any other is refused.
    */
   saveLocalChapterReview: request<
-    SessionKey & { session: ChapterReviewSession; replaces?: string },
+    ChapterAddress & { session: ChapterReviewSession; replaces?: string },
     { result: ChapterReviewSession }
   >('plotvane:chapter-review-save', '保存本地审阅记录失败'),
-  deleteLocalChapterReview: request<SessionKey, { deleted: boolean }>(
+  deleteLocalChapterReview: request<ChapterAddress, { deleted: boolean }>(
     'plotvane:chapter-review-delete',
     '删除本地审阅记录失败',
   ),

@@ -8,11 +8,7 @@ import type {
   TeamProductionWorkItem,
 } from '../cloud-sync/production'
 import type { TEAM_PRODUCTION_EVENT_TYPES } from '../cloud-sync/wire'
-import { hostEvent, request } from './define'
-
-interface OfProject {
-  projectId: string
-}
+import { hostEvent, type OfProject, request } from './define'
 
 type LeaseIdentity = Pick<TeamProductionLease, 'leaseId' | 'resourceKey' | 'fencingToken'>
 

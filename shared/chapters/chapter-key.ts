@@ -1,9 +1,14 @@
+export interface ChapterAddress {
+  projectId: string
+  chapterId: string
+}
+
 /** Names a chapter across projects. */
 export function chapterKey(projectId: string, chapterId: string): string {
   return `${projectId}\0${chapterId}`
 }
 
-export function splitChapterKey(key: string): { projectId: string; chapterId: string } {
+export function splitChapterKey(key: string): ChapterAddress {
   const cut = key.indexOf('\0')
   return cut < 0 ? { projectId: key, chapterId: '' } : { projectId: key.slice(0, cut), chapterId: key.slice(cut + 1) }
 }

@@ -137,8 +137,8 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     return isTold && !gone.some((line) => tellsVerbatim(storyboard, line))
   }
   const isTouched = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
-  const touched = changes.filter(isTouched).flatMap(placesOf)
-  /** … and those of each line. */
+  const old = new Set(changes.filter(isTouched).flatMap(placesOf).flatMap(tellersAt))
+  /** The former places in whose stead each line stands. */
   const stands: number[][] = []
   let at = 0
   for (const change of changes) {
@@ -150,20 +150,17 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   }
   while (stands.length < written.length) stands.push([at++])
 
-  const found = blocks.map(({ video }, segment) => {
+  const isStanding = (line: number) => stands[line]!.flatMap(tellersAt).some((teller) => !old.has(teller))
+  const segments = blocks.map(({ video }, segment) => {
     const linesWith = (tellers: (place: number) => number[]) =>
       stands.flatMap((places, line) => (places.some((place) => tellers(place).includes(segment)) ? line : []))
     const [told, own] = [linesWith(tellersAt), linesWith(ownersAt)]
-    const isOld = touched.some((place) => tellersAt(place).includes(segment))
-    const isShown = linesWith(showersAt).length > 0
     const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
+    const left = hadOwn ? own : told.filter((line) => !isStanding(line))
+    const isOld = old.has(segment)
+    const isGone = isOld && left.length === 0 && linesWith(showersAt).length === 0
     const formerLines = lines.filter((_, place) => tellersAt(place).includes(segment))
-    return { video, isOld, hadOwn, isShown, formerLines, lines: told.map((line) => written[line]!), told, own }
-  })
-  const standing = new Set(found.flatMap(({ isOld, told }) => (isOld ? [] : told)))
-  const segments = found.map(({ hadOwn, isShown, ...segment }) => {
-    const left = hadOwn ? segment.own : segment.told.filter((line) => !standing.has(line))
-    return { ...segment, isGone: segment.isOld && !isShown && left.length === 0 }
+    return { video, isOld, formerLines, lines: told.map((line) => written[line]!), told, own, isGone }
   })
 
   function sourceWith(renewed: number, output?: string): string {

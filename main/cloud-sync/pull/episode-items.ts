@@ -97,14 +97,17 @@ function retell(db: SqliteDatabase, projectId: string, { title }: Row, item: Row
   return [cellText(item.id)]
 }
 
-/** Items take over what was written into their episodes, which were `former`, and the order. Answers the changed. */
-export function carryEpisodesToItems(
+/** Brings to the items what was written into their chapters, which were `former`. Answers the changed items. */
+type CarryToItems = (
   db: SqliteDatabase,
   projectId: string,
   chapterIds: readonly string[],
   former: ReadonlyMap<string, StoredChapter>,
   arriving: ReadonlyMap<string, string>,
-): string[] {
+) => string[]
+
+/** Items take over what was written into their episodes, and the order. */
+export const carryEpisodesToItems: CarryToItems = (db, projectId, chapterIds, former, arriving) => {
   const carried = chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
     const itemId = cellText(episode?.outline_item_id)
@@ -163,13 +166,7 @@ function tieByPlots(db: SqliteDatabase, projectId: string): void {
 }
 
 /** In a novel, an item goes on with the plot of its unwritten chapters, unless it had another one, or one of them has. */
-export function carryPlotsToItems(
-  db: SqliteDatabase,
-  projectId: string,
-  chapterIds: readonly string[],
-  former: ReadonlyMap<string, StoredChapter>,
-  arriving: ReadonlyMap<string, string>,
-): string[] {
+export const carryPlotsToItems: CarryToItems = (db, projectId, chapterIds, former, arriving) => {
   if (chapterIds.length === 0 || !holdsTeamText(db, projectId)) return []
   const itemIds = readItemIds(db, projectId)
   if (itemIds.every((id) => arriving.has(id))) tieByPlots(db, projectId)

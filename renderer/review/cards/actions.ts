@@ -1,9 +1,9 @@
 // What the author does with the cards of the open review.
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import type { ReviewStatusUpdate } from '@renderer/chapter-studio/editor/review-anchors'
-import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { renamedIn } from '@shared/episodes/name-index'
 import { compileRewording, reviewCardExcerpt } from '@shared/review/quotations'
@@ -26,10 +26,10 @@ export function createCardActions({ store, state, sessions }: ReviewParts) {
   const reviewed = new Set<string>()
 
   const cardOf = (id: string) => session.value?.findings.find((card) => card.id === id)
-  const isSelected = ({ projectId, chapterId }: EpisodeKey) =>
+  const isSelected = ({ projectId, chapterId }: ChapterAddress) =>
     projectId === store.selectedProjectId && chapterId === store.selectedChapterId
 
-  const textOf = (episode: EpisodeKey) => getPlainTextFromEditorContent(findEpisode(store, episode)?.content ?? '')
+  const textOf = (episode: ChapterAddress) => getPlainTextFromEditorContent(findEpisode(store, episode)?.content ?? '')
 
   /** What was said of the text holds for the text with its cards. Whatever else the author writes, nobody has reviewed. */
   function carriedOn(review: ChapterReviewSession): ChapterReviewSession {
@@ -38,7 +38,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts) {
     return text ? { ...review, lastObservedContentHash: sourceMarkOf(text) } : review
   }
 
-  function editorFor(episode: EpisodeKey, action: string) {
+  function editorFor(episode: ChapterAddress, action: string) {
     if (store.selectedChapterParallelDocument) throw new Error(`当前打开的是拆分稿，请先切回正文剧本再${action}`)
     const editor = sessions.editorOf(episode)
     if (!editor) throw new Error('正文编辑器尚未就绪')
@@ -93,7 +93,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts) {
     const card = cardOf(id)
     if (card?.status === 'accepted') return
     if (!review || card?.kind !== 'replace' || card.status !== 'pending') throw new Error(NOT_ACCEPTABLE)
-    function editorNow(episode: EpisodeKey) {
+    function editorNow(episode: ChapterAddress) {
       if (!isSelected(episode)) throw new Error('当前分集已切换，不能应用这条建议')
       return editorFor(episode, '采纳')
     }

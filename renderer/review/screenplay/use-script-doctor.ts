@@ -5,10 +5,10 @@ import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import { trackAi } from '@renderer/ai/tracked'
 import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
-import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { readEpisode } from '@renderer/store/chapters/episode-text'
 import type { ScreenplayReview, ScreenplayRevision } from '@shared/ai/tasks/screenplay'
 import type { CutMark } from '@shared/ai/types'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { isOfText } from '@shared/chapters/source-mark'
 import type { FrozenEpisode } from '@shared/review/resume'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
@@ -17,7 +17,7 @@ import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
 
-export interface Consultation extends EpisodeKey, Pick<FrozenEpisode, 'title' | 'sourceContentHash'> {
+export interface Consultation extends ChapterAddress, Pick<FrozenEpisode, 'title' | 'sourceContentHash'> {
   result: (ScreenplayReview | ScreenplayRevision) & CutMark
 }
 
@@ -61,7 +61,7 @@ export function useScriptDoctorEntries() {
     if (result.truncated) message.warning(ANSWER_CUT)
   }
 
-  async function examine({ projectId, chapterId }: EpisodeKey): Promise<void> {
+  async function examine({ projectId, chapterId }: ChapterAddress): Promise<void> {
     await store.assertNoCanonicalChapterConflict(chapterId, projectId)
     const episode = await readEpisode(store, { projectId, chapterId })
     const { title, sourceText, sourceContentHash } = episode

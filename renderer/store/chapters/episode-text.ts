@@ -2,21 +2,17 @@
 import type { AppStore } from '@renderer/store'
 import type { ScopeChapter } from '@shared/ai/tasks/review'
 import { bookOf } from '@shared/chapters/book'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { FrozenEpisode } from '@shared/review/resume'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 
-export interface EpisodeKey {
-  projectId: string
-  chapterId: string
-}
-
 export const EPISODE_GONE = '当前分集已经不存在'
 
 export const chaptersOf = (store: AppStore, projectId: string) => store.projectWorkspaces[projectId]?.chapters ?? []
 
-export const findEpisode = (store: AppStore, { projectId, chapterId }: EpisodeKey) =>
+export const findEpisode = (store: AppStore, { projectId, chapterId }: ChapterAddress) =>
   chaptersOf(store, projectId).find(({ id }) => id === chapterId)
 
 export const toScopeChapter = ({ chapterId, title, summary, sourceText }: FrozenEpisode): ScopeChapter => ({
@@ -54,7 +50,7 @@ async function freezeEpisode(store: AppStore, projectId: string, chapter: Chapte
 }
 
 /** With the author's last words. */
-export async function readEpisode(store: AppStore, episode: EpisodeKey): Promise<FrozenEpisode> {
+export async function readEpisode(store: AppStore, episode: ChapterAddress): Promise<FrozenEpisode> {
   await saveTypedText(store)
   const chapter = findEpisode(store, episode)
   if (!chapter) throw new Error(EPISODE_GONE)

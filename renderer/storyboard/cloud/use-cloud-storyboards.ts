@@ -3,6 +3,7 @@
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import type { TaskAnswer } from '@shared/channels/web-edition'
+import type { ChapterAddress } from '@shared/chapters/chapter-key'
 import { MAX_STORYBOARD_SEGMENTS } from '@shared/storyboard-tasks/limits'
 import type { StoryboardTaskOptions } from '@shared/storyboard-tasks/options'
 import {
@@ -50,15 +51,10 @@ async function send(mutation: StoryboardMutation): Promise<TaskAnswer<Storyboard
 /** By scope, the change of which this tab does not know what became of it. It outlives the panel. */
 const unresolved = new Map<string, StoryboardMutation>()
 
-interface CloudStoryboardPlace {
-  projectId: string
-  chapterId: string
-}
-
 export type CloudStoryboards = ReturnType<typeof useCloudStoryboards>
 
 /** `saveText` brings what the author has just typed to the backend, which makes the storyboard of what it has. */
-export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText: () => Promise<void>) {
+export function useCloudStoryboards(place: () => ChapterAddress, saveText: () => Promise<void>) {
   const overview = shallowRef<StoryboardOverview>()
   const selectedId = ref('')
   const fetched = shallowRef<StoryboardTask>()

@@ -1,4 +1,4 @@
-export interface CardAction {
+export interface MenuEntry {
   label: string
   run(): unknown
 }

@@ -8,13 +8,9 @@ import { bookOf } from '@shared/chapters/book'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
+import type { MenuEntry } from '../cards/card'
 import { describeMoved } from './moved-episodes'
 import { itemsOfVolume } from './outline-rules'
-
-interface MenuEntry {
-  label: string
-  run(): unknown
-}
 
 interface Editors {
   editItem(item: OutlineItem): void
