@@ -240,7 +240,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     studio.board?.episodes.filter(({ episodeNumber }) => numbers.includes(episodeNumber)) ?? []
 
   async function askAbout(numbers: readonly number[]) {
-    const contested = () => contestedItems(store, episodesOf(numbers))
+    const contested = () => (studio.board ? contestedItems(store, studio.board, episodesOf(numbers)) : [])
     const choice = await askToReplace(confirm, words.value.outlineShort, contested)
     if (!choice || !studio.board) return undefined
     return (await mayMove(findNewItems(store, studio.board, episodesOf(numbers)))) ? choice : undefined

@@ -12,6 +12,7 @@ import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
 import { scriptChangesFor, standInScenes } from './standing-segments'
 import { createFinalStaticReport } from './static-report'
+import { linesOf } from './told-lines'
 import type { StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from './types'
 
 const CHANGE = 'script-change'
@@ -139,6 +140,22 @@ export function findRenewal(
   const text = textOf(document)
   const isFew = videos.length <= Math.max(FEW_SEGMENTS, splitStoryboardVideoBlocks(text).length / 2)
   return isFew || !standInScenes(text, document.sourceText ?? '', script) ? videos : 'rest'
+}
+
+const CUTS = '正文改动过的是下面几处。每处的开头另起一段，结尾收在段末，中间照常分段：'
+
+/** For a new split of the `rest`: no segment can stay where the new one goes on into what has changed. */
+export function askForCuts(held: ChapterParallelDocument, script: string, renamed: Renamed): string {
+  if (findRenewal(held, script, renamed) !== 'rest') return ''
+  const document = withPresentNames(held, script, renamed)
+  const { segments } = scriptChangesFor(textOf(document), document.sourceText ?? '', script)
+  const standing = new Set(segments.flatMap(({ isOld, told }) => (isOld ? [] : told)))
+  const lines = linesOf(script)
+  const endsOf = (by: 1 | -1) =>
+    lines.filter((_, at) => !standing.has(at) && (standing.has(at + by) || !lines[at + by]))
+  const last = endsOf(1)
+  const cuts = endsOf(-1).map((first, at) => `- 从“${first}”到“${last[at]}”`)
+  return cuts.length > 0 ? [CUTS, ...cuts].join('\n') : ''
 }
 
 /** The script that the storyboard is of with this report; with one segment `renewed`, between two. Else nothing. */

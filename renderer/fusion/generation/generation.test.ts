@@ -422,7 +422,7 @@ test('episodes stand in the project in their order, beside what the author wrote
 })
 
 test('episodes find their place when the author has inserted and deleted others', async () => {
-  const { store, sync, told, put, slot, scripts, write } = await openBoard()
+  const { studio, store, sync, told, put, slot, scripts, write } = await openBoard()
   const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title)
   const itemOf = (number: number) => slot(number)!.outlineItemId
   for (const number of [1, 2, 3, 4, 5])
@@ -445,7 +445,7 @@ test('episodes find their place when the author has inserted and deleted others'
 
   // Another outline for it keeps the number that it has there.
   put(3, { draft: aDraft({ title: '第3集：乙', summary: '改道。' }) })
-  expect(contestedItems(store, [slot(2)!, slot(3)!])).toEqual([])
+  expect(contestedItems(store, studio.board!, [slot(2)!, slot(3)!])).toEqual([])
   sync([3])
   expect(titles(store.chapters)[3]).toBe('第4集：乙')
 
@@ -545,7 +545,7 @@ test('what the author has rewritten in the project is replaced only when he says
   store.updateOutlineItem(itemOf(1)!.id, { summary: '作者重写的' })
   store.updateOutlineItem(itemOf(2)!.id, { title: '第2集：火漆' })
   await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 3, isRewrite: true })
-  const contested = () => contestedItems(store, studio.board!.episodes).map(({ id }) => id)
+  const contested = () => contestedItems(store, studio.board!, studio.board!.episodes).map(({ id }) => id)
   expect(contested()).toEqual([itemOf(1)?.id, itemOf(2)?.id])
 
   sync([1, 2, 3], true)
@@ -582,7 +582,9 @@ test('an older board does not take its own outlines for the words of others', as
   studio.updateState((board) => changeGroup(board, 'fusion-group-1-10', ({ writtenCollection: _, ...group }) => group))
   store.updateOutlineItem(slot(2)!.outlineItemId, { summary: '作者重写的' })
   await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 3, isRewrite: true })
-  expect(contestedItems(store, studio.board!.episodes).map(({ id }) => id)).toEqual([slot(2)?.outlineItemId])
+  expect(contestedItems(store, studio.board!, studio.board!.episodes).map(({ id }) => id)).toEqual([
+    slot(2)?.outlineItemId,
+  ])
   studio.undo()
   expect(slot(1)).toMatchObject({
     appliedAt: expect.stringMatching(/./),
@@ -830,7 +832,7 @@ test('what stands in the project in the place of an episode is told, counted and
   await scripts.generateSelectedEpisodeRange(3, 4)
   expect(asked.slice(1)).toEqual([['short-drama-fusion-script', 4]])
 
-  expect(contestedItems(store, studio.board!.episodes).map(({ id }) => id)).toEqual([named])
+  expect(contestedItems(store, studio.board!, studio.board!.episodes).map(({ id }) => id)).toEqual([named])
   sync([1, 2], true)
   const items = () => store.outlineItems.map(({ id, title, summary }) => [id, title, summary])
   expect(items()).toEqual([
@@ -843,7 +845,7 @@ test('what stands in the project in the place of an episode is told, counted and
   expect(bookOf(store).chapterOf(slot(3)!.outlineItemId)?.id).toBe(written)
   // Another outline replaces the author's own only when he says so.
   await outlines.generateSingleEpisode(1, '')
-  expect(contestedItems(store, [slot(1)!])).toHaveLength(1)
+  expect(contestedItems(store, studio.board!, [slot(1)!])).toHaveLength(1)
 })
 
 test.each([
@@ -1238,4 +1240,17 @@ test('a wish for some of the episodes binds their scripts alone, and leaves what
     [ofAll, ''],
     [ofAll, '女主当众揭开身份'],
   ])
+})
+
+test('a plot that its author has typed in a blank episode is replaced only when he says so', async () => {
+  const { store, studio, sync, outlines } = await openBoard()
+  store.updateChapter(store.createChapter(), { title: '第2集：新分集', summary: '她烧了账本。' })
+  for (const keeps of [true, false]) {
+    await outlines.generateOutlineRange({ start: 1, end: 3, isRewrite: !keeps })
+    const contested = contestedItems(store, studio.board!, studio.board!.episodes)
+    expect(contested).toMatchObject([{ title: '第2集：新分集', summary: '她烧了账本。' }])
+    sync([1, 2, 3], keeps)
+    const plots = ['过江。', keeps ? '她烧了账本。' : '过江。', '过江。']
+    for (const list of [store.chapters, store.outlineItems]) expect(list.map(({ summary }) => summary)).toEqual(plots)
+  }
 })

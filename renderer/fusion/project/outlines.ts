@@ -51,10 +51,14 @@ export const isInProject = (store: AppStore, episode?: FusionEpisodeSlot) => boo
 const isApplied = ({ appliedAt, draft }: FusionEpisodeSlot) => appliedAt !== '' && draft?.status === 'confirmed'
 
 /** The project's outlines which applying these episodes would replace, though the board does not know their texts. */
-export function contestedItems(store: AppStore, episodes: readonly FusionEpisodeSlot[]): OutlineItem[] {
+export function contestedItems(store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) {
   return episodes.flatMap((episode) => {
     const item = bookOf(store).itemOf(episode)
-    return item && !isApplied(episode) && contestedTexts(episode, item).length > 0 ? item : []
+    if (item) return !isApplied(episode) && contestedTexts(episode, item).length > 0 ? item : []
+    // A blank episode may have a plot of its author's.
+    const { own } = findPlace(store, board, episode.episodeNumber)
+    const plan = own && store.getChapterWordCount(own.id) === 0 && { ...own, conflict: '' }
+    return plan && contestedTexts(episode, plan).includes('summary') ? plan : []
   })
 }
 
@@ -160,7 +164,8 @@ function findPlace(store: AppStore, board: FusionWorkspaceState, episodeNumber: 
   const number = numberOf(places.find(({ slot }) => slot === episodes[at])!.chapter) ?? episodeNumber
   const taken = store.outlineItems.find((item) => numberOf(item) === number)
   const isOfBoard = episodes.some(({ outlineItemId }) => outlineItemId === taken?.id)
-  return isDrama && (isOfBoard || isPassing) ? { number } : { number, taken, isOfBoard }
+  const own = ownTextOf(store, board, episodes[at]!, isDrama ? number : undefined)
+  return isDrama && (isOfBoard || isPassing) ? { number, own } : { number, own, taken, isOfBoard }
 }
 
 /** What the author has written for it, or begun under its number, before it was planned there. */
@@ -195,7 +200,7 @@ export function applyEpisodeToFormal(
   const item = bookOf(store).itemOf(episode)
   let { outlineItemId, written } = episode
   if (!item) {
-    const { number, taken, isOfBoard } = findPlace(store, board, episodeNumber)
+    const { number, own, taken, isOfBoard } = findPlace(store, board, episodeNumber)
     if (taken) {
       const reason = isOfBoard ? '大纲节点，已跳过。' : '未关联的大纲节点，已跳过以避免覆盖。'
       warn(`第${number}${unit}已有${reason}请先在大纲中调整${unit}号，再同步画布的第${episodeNumber}${unit}。`)
@@ -205,16 +210,16 @@ export function applyEpisodeToFormal(
     const groups = board.groups.filter(({ startEpisode }) => startEpisode <= episodeNumber)
     const volume = groups.flatMap((group) => findGroupVolume(store.outlineVolumes, group, unit) ?? []).at(-1)
     const isDrama = board.projectKind === 'short-drama'
-    const own = ownTextOf(store, board, episode, isDrama ? number : undefined)
+    const outline = (keeps && contestedItems(store, board, [episode])[0]) || draft
     // It keeps its name, by which it finds its outline, and joins the group with all that is numbered behind it.
-    const title = own && hasOwnName(own.title) ? own.title : titleAs(number, draft, board.projectKind)
+    const title = own && hasOwnName(own.title) ? own.title : titleAs(number, outline, board.projectKind)
     const isJoining = (chapter: ChapterRecord) => chapter.volumeId === own?.volumeId && numberOf(chapter)! >= number
     for (const { id, outlineItemId: itemId } of isDrama ? store.chapters.filter(isJoining) : []) {
       store.updateOutlineItem(itemId, { volumeId: volume?.id })
       store.updateChapter(id, { volumeId: volume?.id })
     }
-    outlineItemId = store.createOutlineItem({ ...draft, title, volumeId: volume?.id, status: 'planned' })
-    written = writtenTexts(store, outlineItemId)
+    outlineItemId = store.createOutlineItem({ ...outline, title, volumeId: volume?.id, status: 'planned' })
+    if (outline === draft) written = writtenTexts(store, outlineItemId)
   } else if (!isApplied(episode)) {
     written = updateItem(store, board, episode, item, keeps)
   }

@@ -121,6 +121,23 @@ test.each([
   expect(planned).toEqual([1, 2, 3, 4, 5].filter((video) => !standing.includes(video)))
 })
 
+test('a new split is asked to cut around a page that was written into a scene, whose other segments then stay', async () => {
+  const now = SPEECHES.with(1, PAGE)
+  const { store, batch, requests, videos } = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
+  const sceneOf = (speeches: readonly string[]) =>
+    `1-1 仓库 夜 内\n${speeches.map((text) => `林晚：${text}`).join('\n')}`
+  store.upsertChapterParallelDocument('p1', {
+    ...store.chapterParallelDocuments[0]!,
+    ...sourceFieldsOf(sceneOf(SPEECHES)),
+  })
+  store.updateChapter('p1-c1', { content: sceneOf(now) })
+  await runScriptSplitBatch(store, MESSAGE, batch)
+  expect(requests[0]?.scriptSplitUserPrompt?.split('\n').slice(1)).toEqual([`- 从“林晚：${PAGE}”到“林晚：${PAGE}”`])
+  expect(videos().map(({ prompt }) => prompt.includes('新写'))).toEqual([false, true, false, false, false])
+  // It is no wish of the author, which the next order would have to repeat.
+  expect(store.chapterParallelDocuments[0]?.storyboardUserPrompt).toBeUndefined()
+})
+
 test.each([
   ['another speech', '站住！', '别走！', [2], '可逐段重修', '其余不动'],
   ['a page', '站住！', PAGE, 'rest', '要重新拆分', '用“拆分剧本”重拆'],

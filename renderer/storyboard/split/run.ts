@@ -11,9 +11,11 @@ import {
 } from '@renderer/store/split-runs'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
+import { askForCuts } from '@shared/storyboard/script-changes'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { joinSections } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
@@ -87,7 +89,8 @@ async function generate(
   const kept = openKeptRun(taskKey, orderFor(), orderFor(skill.version))
   if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
-  const { chapterParallelDocuments } = useAppStore().getProjectWorkspace(projectId)
+  const workspace = useAppStore().getProjectWorkspace(projectId)
+  const { chapterParallelDocuments } = workspace
   const target = resolveSplitTarget(chapterParallelDocuments, {
     chapterId,
     skill,
@@ -114,12 +117,13 @@ async function generate(
     ordered: split.orderedDocuments,
   })
   const dock = createDockText(taskKey)
+  const cuts = target.replaced ? askForCuts(target.replaced, source.text, renamedIn(workspace)) : ''
 
   async function work(signal: AbortSignal): Promise<ChapterParallelDocument> {
     const ask = createSplitRequests({
       taskKey,
       skillId: skill.id,
-      context,
+      context: { ...context, scriptSplitUserPrompt: joinSections(userPrompt, cuts) },
       signal,
       documents,
       onProgress: dock.noteProgress,
