@@ -1,5 +1,5 @@
+import type { EntityTarget } from '@shared/cloud-sync/entity-types'
 import { clamp, finiteNumber, trimmedText, uniqueBy } from '@shared/values'
-import type { EntityTarget } from '../client'
 
 const MAX_SEEN_EVENTS = 1000
 
