@@ -25,6 +25,11 @@ import { asList, finiteNumber, type UnknownRecord } from '@shared/values'
 import { readCloudJson, readOptionalCloudJson } from './answers'
 import { createWorkspaceSyncContract } from './contract'
 
+export interface BootstrapRequest {
+  ownerType?: CloudOwnerType
+  includeArchived?: boolean
+}
+
 export interface ChangesRequest {
   cloudProjectId: string
   sinceRevision?: number
@@ -79,13 +84,7 @@ export function createWorkspaceSyncClient(cloudFetch: CloudFetch) {
   return {
     ...contract,
 
-    bootstrapCloudWorkspaceSync({
-      ownerType,
-      includeArchived,
-    }: {
-      ownerType?: CloudOwnerType
-      includeArchived?: boolean
-    }) {
+    bootstrapCloudWorkspaceSync({ ownerType, includeArchived }: BootstrapRequest) {
       const path = withQuery('bootstrap', [
         ['ownerType', ownerType],
         ['includeArchived', includeArchived === true && '1'],
