@@ -9,17 +9,12 @@ import type { Account } from '../state'
 import type { WebBackend } from './backend'
 import type { createCoReadingTasks, StoredCoReading } from './co-reading-tasks'
 import { createHostPage } from './host-page'
+import type { TaskPlace } from './service-tasks'
 
 const INTERRUPTED = '共读已中断，可以重试。'
 
 /** For the host the backend is one more page. */
 const PAGE_ID = 'co-reading'
-
-interface Reading {
-  account: Account
-  projectId: string
-  taskId: string
-}
 
 export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typeof createCoReadingTasks>) {
   const ask = createHostPage(hosts, PAGE_ID)
@@ -34,7 +29,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
 
   /** Nothing once the task was canceled, or has gone with its work. */
   function change(
-    { account, projectId, taskId }: Reading,
+    { account, projectId, taskId }: TaskPlace,
     update: (stored: StoredCoReading) => Partial<Omit<StoredCoReading, 'task'>> & { task?: Partial<CoReadingTask> },
   ): StoredCoReading | undefined {
     const stored = tasks.find(account, projectId, taskId)
@@ -43,7 +38,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     return tasks.save(account, projectId, { ...stored, ...changes, task: { ...stored.task, ...task } })
   }
 
-  function noteProgress(reading: Reading, kind: AssetExtractionType, view: AssetExtractionView) {
+  function noteProgress(reading: TaskPlace, kind: AssetExtractionType, view: AssetExtractionView) {
     return change(reading, ({ runs: earlier }) => {
       const { id, success, total } = view
       const runs = { ...earlier, [kind]: { id, success, total } }
@@ -55,7 +50,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
 
   /** Resolves with the run's last state. */
   async function readKind(
-    reading: Reading,
+    reading: TaskPlace,
     kind: AssetExtractionType,
     { task, chapters, target, runs }: StoredCoReading,
   ) {
@@ -88,7 +83,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     }
   }
 
-  async function run(reading: Reading): Promise<void> {
+  async function run(reading: TaskPlace): Promise<void> {
     const { account, projectId, taskId } = reading
     let problem = ''
     for (const kind of tasks.find(account, projectId, taskId)?.task.kinds ?? []) {
@@ -113,7 +108,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
   }
 
   /** What was found before a stop or a failure is paid for, and can be reviewed like the rest. */
-  function end(reading: Reading, problem: string): void {
+  function end(reading: TaskPlace, problem: string): void {
     change(reading, ({ found, chapters, target, approved = [], isStopping }) => {
       const candidates = coReadingCandidates(found, chapters, target).filter(({ id }) => !approved.includes(id))
       if (isStopping) {
@@ -130,7 +125,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
   return {
     ask,
     /** The task says how it goes. */
-    start(reading: Reading): void {
+    start(reading: TaskPlace): void {
       run(reading)
         .catch((error) => writePatiently(() => end(reading, errorMessage(error, INTERRUPTED))))
         // The books are closed: the next start finds the task interrupted.

@@ -2,6 +2,12 @@ import { asText } from '@shared/values'
 import type { Account } from '../state'
 import type { WebBackend } from './backend'
 
+export interface TaskPlace {
+  account: Account
+  projectId: string
+  taskId: string
+}
+
 interface Stored {
   task: { id: string; status: string }
 }

@@ -8,7 +8,7 @@ import { writePatiently } from '../patient-write'
 import type { Account } from '../state'
 import type { WebBackend } from './backend'
 import { createHostPage } from './host-page'
-import { createServiceTasks } from './service-tasks'
+import { createServiceTasks, type TaskPlace } from './service-tasks'
 
 /** For the host the backend is one more page. */
 const PAGE_ID = 'storyboards'
@@ -18,12 +18,6 @@ export interface StoredStoryboard {
   options: StoryboardTaskOptions
   /** The operation that has started the work at hand. What an earlier one still reports is too late. */
   runId: string
-}
-
-interface Place {
-  account: Account
-  projectId: string
-  taskId: string
 }
 
 /** Storyboards that the account's host makes, one run for each task or retry. */
@@ -38,17 +32,17 @@ export function createStoryboardRuns(backend: WebBackend) {
   }
 
   /** Nothing once the task was canceled, or has gone with its work. */
-  function findRunning({ account, projectId, taskId }: Place, runId: string): StoredStoryboard | undefined {
+  function findRunning({ account, projectId, taskId }: TaskPlace, runId: string): StoredStoryboard | undefined {
     const stored = tasks.find(account, projectId, taskId)
     return stored?.runId === runId && isActiveStoryboardTask(stored.task) ? stored : undefined
   }
 
-  function update(place: Place, runId: string, changes: Partial<StoryboardTask>): void {
+  function update(place: TaskPlace, runId: string, changes: Partial<StoryboardTask>): void {
     const stored = findRunning(place, runId)
     if (stored) tasks.save(place.account, place.projectId, { ...stored, task: { ...stored.task, ...changes } })
   }
 
-  async function run(place: Place, { task, options, runId }: StoredStoryboard): Promise<void> {
+  async function run(place: TaskPlace, { task, options, runId }: StoredStoryboard): Promise<void> {
     const { account, projectId } = place
     const skill = await findSkill(account, projectId)
     if (!findRunning(place, runId)) return

@@ -4,6 +4,7 @@ import { WORKSPACE_SYNC_PATH } from '@main/cloud/transport/routing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import type { CloudScope } from '@shared/cloud/types'
 import type { WorkspaceCloudSyncContract } from '@shared/cloud-sync/contract'
+import type { EntityTarget } from '@shared/cloud-sync/entity-types'
 import { assertTeamWorkspacePatchAllowed } from '@shared/cloud-sync/scopes'
 import type {
   BootstrapAnswer,
@@ -24,9 +25,9 @@ import { asList, finiteNumber, type UnknownRecord } from '@shared/values'
 import { readCloudJson, readOptionalCloudJson } from './answers'
 import { createWorkspaceSyncContract } from './contract'
 
-export interface EntityTarget {
-  entityType: string
-  entityId: string
+export interface BootstrapRequest {
+  ownerType?: CloudOwnerType
+  includeArchived?: boolean
 }
 
 export interface ChangesRequest {
@@ -83,13 +84,7 @@ export function createWorkspaceSyncClient(cloudFetch: CloudFetch) {
   return {
     ...contract,
 
-    bootstrapCloudWorkspaceSync({
-      ownerType,
-      includeArchived,
-    }: {
-      ownerType?: CloudOwnerType
-      includeArchived?: boolean
-    }) {
+    bootstrapCloudWorkspaceSync({ ownerType, includeArchived }: BootstrapRequest) {
       const path = withQuery('bootstrap', [
         ['ownerType', ownerType],
         ['includeArchived', includeArchived === true && '1'],

@@ -39,6 +39,11 @@ export const WORKSPACE_CLOUD_SYNC_ENTITY_TYPES = [
 ] as const
 export type SyncedEntityType = (typeof WORKSPACE_CLOUD_SYNC_ENTITY_TYPES)[number]
 
+export interface EntityTarget {
+  entityType: string
+  entityId: string
+}
+
 /** The cloud has them; here they are neither built nor stored. */
 const IMAGE_TASK_TYPES = ['character_image_task', 'scene_image_task', 'prop_image_task']
 
@@ -78,7 +83,7 @@ export function leavesSyncMark(ownerType: string, type: string): boolean {
 
 /** The chapter of an association has the same id; the cloud takes the one only after the other. */
 export function isAutomaticWorkspacePatchBlockedByTeamChapterDependency(
-  entity: { entityType: string; entityId: string },
+  entity: EntityTarget,
   options: { excludeChapters: boolean; publishedChapterIds: ReadonlySet<string> },
 ): boolean {
   const isAssociation = entity.entityType === 'chapter_asset_association'
@@ -86,5 +91,4 @@ export function isAutomaticWorkspacePatchBlockedByTeamChapterDependency(
 }
 
 /** Selects one record within a project. */
-export const entityKey = ({ entityType, entityId }: { entityType: string; entityId: string }): string =>
-  `${entityType}:${entityId}`
+export const entityKey = ({ entityType, entityId }: EntityTarget): string => `${entityType}:${entityId}`

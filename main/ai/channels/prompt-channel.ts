@@ -1,22 +1,16 @@
 import type { HostChannels } from '@main/channels/types'
-import type { ModelPort } from '@main/ports/model'
 import { REASONING_EFFORTS } from '@shared/ai/generation'
 import type { PreparedPrompt } from '@shared/ai/types'
 import { failureStatus, requestedRetryDelay } from '@shared/extraction/retry'
 import { asRecord, asText, finiteNumber, isOneOf } from '@shared/values'
 import { createTaskGenerator } from '../runner/generate'
-import type { RunRelay } from '../runner/run-relay'
-import type { RunningWork } from '../runner/running-work'
 import { TaskRun } from '../runner/task-run'
 import type { TaskRunnerOptions } from '../runner/task-runner'
 import { tellingSignsOfLife } from './signs-of-life'
 import { readTaskRequest } from './task-request'
 
-interface PromptChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
+interface PromptChannelOptions extends Pick<TaskRunnerOptions, 'model' | 'work' | 'relay' | 'withBillingProject'> {
   channels: HostChannels
-  model: ModelPort
-  relay: Pick<RunRelay, 'recordRun'>
-  work: Pick<RunningWork, 'run'>
 }
 
 /** For pages that build the prompt and read the reply by themselves. The call is recorded like any other. */

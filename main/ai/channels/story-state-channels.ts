@@ -1,22 +1,16 @@
 import type { HostChannels } from '@main/channels/types'
 import type { KnowledgePort } from '@main/ports/knowledge'
-import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
 import { asRecord, trimmedText } from '@shared/values'
-import type { RunRelay } from '../runner/run-relay'
-import type { RunningWork } from '../runner/running-work'
 import { createStateReading } from '../runner/state-reading'
 import type { TaskRunnerOptions } from '../runner/task-runner'
 import { answer, requireSettings } from './answer'
 
-interface StoryStateChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
+interface StoryStateChannelOptions extends Pick<TaskRunnerOptions, 'model' | 'work' | 'relay' | 'withBillingProject'> {
   channels: HostChannels
-  model: ModelPort
   knowledge: Pick<KnowledgePort, 'readStoryState' | 'withdrawChapterState' | 'backfillProjectStateFromChapters'>
-  work: Pick<RunningWork, 'run'>
-  relay: Pick<RunRelay, 'recordRun'>
 }
 
 function requireProjectId(value: unknown): string {

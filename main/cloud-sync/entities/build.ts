@@ -2,6 +2,7 @@
 // published first. Each record costs the hash of its text, so ask for no more than is needed.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { EntityTarget } from '@shared/cloud-sync/entity-types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { asText, groupBy } from '@shared/values'
 import { listWorkspaceAssetCandidates } from '../files/candidates'
@@ -9,17 +10,12 @@ import { assetEntityPayload, readCloudAssetRecord } from '../files/records'
 import { toEntity } from './model'
 import { readStoredRecords } from './stored-records'
 
-interface EntityRef {
-  entityType: string
-  entityId: string
-}
-
 /** All records, those of some types, or single ones. */
-type WantedEntities = { types: readonly string[] } | { records: readonly EntityRef[] }
+type WantedEntities = { types: readonly string[] } | { records: readonly EntityTarget[] }
 
 type Wanted = ReadonlyMap<string, readonly string[] | undefined> | undefined
 
-const isWanted = (wanted: Wanted, { entityType, entityId }: EntityRef) =>
+const isWanted = (wanted: Wanted, { entityType, entityId }: EntityTarget) =>
   !wanted || (wanted.has(entityType) && (wanted.get(entityType)?.includes(entityId) ?? true))
 
 function wantedByType(wanted: WantedEntities | undefined): Wanted {

@@ -1,19 +1,15 @@
 import { statement } from '@main/workspace/rows/statements'
-import type { CloudOwnerType, CloudProjectPreview } from '@shared/cloud/project-sync'
+import type { CloudProjectPreview } from '@shared/cloud/project-sync'
 import { normalizeCloudWorkspaceOwnerType } from '@shared/cloud-sync/binding'
 import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
 import { asText, finiteNumber, recordList, trimmedText } from '@shared/values'
+import type { BootstrapRequest } from '../client'
 import type { CloudSyncContext } from '../context'
-
-interface PreviewRequest {
-  ownerType?: CloudOwnerType
-  includeArchived?: boolean
-}
 
 /** The cloud projects that the account sees: its own, or those of its active team. */
 export async function readCloudProjects(
   { cloud, client }: Pick<CloudSyncContext, 'cloud' | 'client'>,
-  { ownerType, includeArchived = false }: PreviewRequest,
+  { ownerType, includeArchived = false }: BootstrapRequest,
 ): Promise<CloudProjectRecord[]> {
   const requested = ownerType && normalizeCloudWorkspaceOwnerType(ownerType)
   const teamId = await cloud.activeWorkspaceTeamId()
@@ -41,7 +37,7 @@ export async function readCloudProjects(
 /** How the account's cloud projects relate to those on this machine. */
 export async function readCloudProjectPreviews(
   context: CloudSyncContext,
-  request: PreviewRequest,
+  request: BootstrapRequest,
 ): Promise<CloudProjectPreview[]> {
   const projects = await readCloudProjects(context, request)
   const db = await context.workspace.ensureWorkspaceDb()

@@ -6,7 +6,7 @@ import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { StoredChapter } from '@shared/channels/workspace'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
-import { entityKey } from '@shared/cloud-sync/entity-types'
+import { type EntityTarget, entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, VolumeTitles } from '@shared/cloud-sync/wire'
 import { nowIso } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
@@ -115,7 +115,7 @@ export function applyWorkspaceEntityPatches(
     const former = new Map<string, StoredChapter>()
     const bringsListed = entities.some(({ entityType, deleted }) => !deleted && LISTED_TYPES.includes(entityType))
     const listed = bringsListed && readListOrder(db, projectId)
-    const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
+    const idsOfChapters = (records: readonly EntityTarget[]) =>
       records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
     const bringsEpisodes = idsOfChapters(entities).length > 0 || listOrder !== undefined || incoming.leavesEpisode
     const numbering = bringsEpisodes && isTeamDrama(db, projectId) && readNumbering(db, projectId)

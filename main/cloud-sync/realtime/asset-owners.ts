@@ -2,8 +2,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
-import { isAutomaticTeamGraphParentEntityType } from '@shared/cloud-sync/entity-types'
-import type { EntityTarget } from '../client'
+import { type EntityTarget, isAutomaticTeamGraphParentEntityType } from '@shared/cloud-sync/entity-types'
 import { uniqueTargets } from './subscription'
 
 const OWNER_TYPES: Record<string, string> = {

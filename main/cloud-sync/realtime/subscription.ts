@@ -1,5 +1,5 @@
+import { type EntityTarget, entityKey } from '@shared/cloud-sync/entity-types'
 import { clamp, finiteNumber, trimmedText, uniqueBy } from '@shared/values'
-import type { EntityTarget } from '../client'
 
 const MAX_SEEN_EVENTS = 1000
 
@@ -85,5 +85,4 @@ export const forgetWorkspaceRealtimeEvent = (
   event: Identified,
 ): boolean => seenEvents.delete(keyOf(event))
 
-export const uniqueTargets = (targets: readonly EntityTarget[]): EntityTarget[] =>
-  uniqueBy(targets, ({ entityType, entityId }) => `${entityType}:${entityId}`)
+export const uniqueTargets = (targets: readonly EntityTarget[]): EntityTarget[] => uniqueBy(targets, entityKey)
