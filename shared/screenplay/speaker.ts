@@ -14,15 +14,15 @@ export const CAST_LABEL = '(?:出场|登场|本[集场])?(?:人物|角色)|[出�
 export const PLACE_LABEL = String.raw`场景\s*(?:\d+(?:\s*[-—–]\s*\d+)?|[一二三四五六七八九十]+)?|地点|[内外]景`
 
 const FIELD_LABEL = new RegExp(
-  `^(?:${CAST_LABEL}|主要(?:人物|角色)|${PLACE_LABEL}|场次?\\s*\\d*|时间|道具|物品|服装|标题|集名|(?:本集|剧情|故事)?(?:梗概|简介|看点|悬念)|片[头尾]|环境|场景描述|时间地点|集纲|(?:本集|集尾|结尾|开[场篇])?钩子|付费点|(?:付费)?卡点|爽点(?:设计)?|核心冲突|人物小传|反转|备注|注意?|说明|画面|动作|机位[\\d一二三四五六七八九十]*|景别|运镜|转场|切[至到]|淡[入出]|叠化|(?:结尾|画面)?定格|蒙太奇|闪回(?:结束)?|总?时长|天气|气氛|氛围|情绪(?:曲线)?|群演|服化道|(?:黑[屏场]|屏幕|手机)?(?:字幕|短信)(?:内容)?|[标招]牌|告示牌?|报纸(?:标题|头条)?|黑[屏场]|微信|弹幕|邮件|(?:手机|电脑|电视)?屏幕|特效|音效|环境音|音乐|配乐|BGM|SFX|(?:下集)?预告|本集完|全剧[完终]|https?)$`,
+  `^(?:${CAST_LABEL}|主要(?:人物|角色)|${PLACE_LABEL}|场次?\\s*\\d*|时间|道具|物品|服装|标题|集名|(?:本集|剧情|故事)?(?:梗概|简介|看点|悬念)|片[头尾]|环境|场景描述|时间地点|集纲|(?:本集|集尾|结尾|开[场篇])?钩子|付费点|(?:付费)?卡点|爽点(?:设计)?|核心冲突|人物小传|反转|备注|注意?|说明|机位[\\d一二三四五六七八九十]*|景别|运镜|转场|切[至到]|淡[入出]|叠化|总?时长|天气|气氛|氛围|情绪(?:曲线)?|群演|服化道|环境音|音乐|配乐|BGM|SFX|(?:下集)?预告|本集完|全剧[完终]|https?)$`,
   'i',
 )
 /** SMASH CUT TO:, FADE OUT. and TITLE CARD: */
 const ENGLISH_LABEL =
   /^(?:(?:[a-z]+ )?(?:cut|dissolve|fade|wipe)(?: (?:to|in|out|back|up|from)\b.*)?|(?:end of )?(?:act|chapter|episode|scene|teaser|cold open|montage|flashback)(?: [a-z\d]+)?|(?:the )?end|(?:title|text|super|caption|insert|intercut|on screen)(?: (?:card|on|over|with)\b.*)?|continued|cast|characters|props|location|setting|time|logline|synopsis)\.?$/i
-/** What the camera does: 镜头推近, 空镜, 画面一转, 林晚特写. Who is 镜头外的男人 speaks. */
-const CAMERA_LABEL =
-  /^(?:镜头(?![外前后里中](?![移推拉退摇景]))[\d\p{Script=Han}]{0,8}|画面[一切转渐]\p{Script=Han}{1,8}|[空慢]镜头?|慢动作|(?:大?[近中远全]|[日夜])景|\p{Script=Han}{0,4}特写(?:镜头)?)$/u
+/** What is filmed, and how: 画面, 字幕, 镜头推近, 空镜, 画面一转, 林晚特写. Who is 镜头外的男人 speaks. */
+export const FILMED_LABEL =
+  /^(?:画面|动作|(?:结尾|画面)?定格|蒙太奇|闪回(?:结束)?|(?:黑[屏场]|屏幕|手机)?(?:字幕|短信)(?:内容)?|[标招]牌|告示牌?|报纸(?:标题|头条)?|黑[屏场]|微信|弹幕|邮件|(?:手机|电脑|电视)?屏幕|特效|音效|镜头(?![外前后里中](?![移推拉退摇景]))[\d\p{Script=Han}]{0,8}|画面[一切转渐]\p{Script=Han}{1,8}|[空慢]镜头?|慢动作|(?:大?[近中远全]|[日夜])景|\p{Script=Han}{0,4}特写(?:镜头)?)$/u
 /** Before words that are read and not said: 纸条上写着. In an action they are a part of it. */
 const WRITING_LABEL = /^(?![△▲]).*(?:写着|刻着|印着|显示|指向)$/
 /** 第3场 夜 and 第一场, but not 第二幕僚. */
@@ -58,7 +58,7 @@ export const withoutAlignment = (line: string): string => line.replace(SET_APART
 /** Words before a colon that head a field or a numbered unit of a script, and never name a speaker. */
 export function isScriptFieldLabel(label: string): boolean {
   const simplified = toSimplified(withoutAlignment(label))
-  return [FIELD_LABEL, ENGLISH_LABEL, CAMERA_LABEL, WRITING_LABEL, NUMBERED_UNIT].some((form) => form.test(simplified))
+  return [FIELD_LABEL, ENGLISH_LABEL, FILMED_LABEL, WRITING_LABEL, NUMBERED_UNIT].some((form) => form.test(simplified))
 }
 
 /** Speaks, but is no one: 旁白, 广播, 电话里. */

@@ -172,6 +172,24 @@ it.each<[string, string[], string[], number[], number[]]>([
   expect(old.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual(gone)
 })
 
+it('a picture or a caption behind a label is told by whoever shows it, and one that nobody shows by those beside it', () => {
+  const script = [
+    '1-1 仓库 夜 内',
+    '人物：林晚',
+    '林晚：谁？',
+    '字幕：三年后，雾港',
+    '画面：铁门慢慢合上。',
+    '林晚：走。',
+  ]
+  const [first, last] = [segment(1, '仓库', '谁？'), segment(4, '仓库', '走。')]
+  const [caption, gate] = [`${segment(2, '仓库')}\n- 字幕：三年后，雾港`, `${segment(3, '仓库')}\n- 铁门慢慢合上`]
+  const standing = (storyboard: string[], now: string[]) =>
+    standingSegments(storyboard.join('\n'), script.join('\n'), now.join('\n'))
+  expect(standing([first, caption, gate, last], script.with(3, '字幕：七年后，北岸'))).toEqual([1, 3, 4])
+  expect(standing([first, caption, gate, last], script.with(4, '画面：江上起了雾。'))).toEqual([1, 2, 4])
+  expect(standing([first, gate, last], script.with(3, '字幕：七年后，北岸'))).toEqual([4])
+})
+
 it('what stood above the first head, and has gone to the episode before, is no head', () => {
   const { segments } = scriptChangesFor(FILMED.join('\n'), LONG.slice(3).join('\n'), LONG.slice(5).join('\n'))
   expect(segments.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual([1, 2])

@@ -3,6 +3,7 @@
 import { withoutHeading } from '@shared/chapters/heading'
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
+import { FILMED_LABEL } from '@shared/screenplay/speaker'
 import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { pairsOf } from '@shared/text/wording'
 import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
@@ -15,8 +16,9 @@ const SHORTEST_PART = 4
 export const openingsOf = (lines: readonly string[]): number[] =>
   sceneOpenings(lines.map((text, place) => ({ text, place }))).map(({ place }) => place)
 
+const labelOf = (line: string) => line.slice(0, Math.max(0, dialogueColonIndex(line)))
 /** 人物：林晚 stands below many heads. */
-export const isLabelled = (line: string) => isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
+export const isLabelled = (line: string) => isNonSpeechLabel(labelOf(line))
 
 /** A head with nothing below it is no scene yet. */
 export function linesOf(script: string): string[] {
@@ -91,8 +93,8 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
   const openings = openingsOf(lines)
   /** What stands above the first scene opens it. */
   const sceneOf = (place: number) => Math.max(1, openings.filter((opening) => opening <= place).length)
-  /** The head of a scene, and who is in it, tell nothing by themselves. */
-  const telling = [...lines.keys()].filter((place) => !openings.includes(place) && !isLabelled(lines[place]!))
+  /** The head of a scene tells nothing by itself. */
+  const telling = [...lines.keys()].filter((place) => !openings.includes(place))
   const quoted = quotedLines(segments, lines)
   const spoken = [...new Set(quoted.flat())].toSorted((a, b) => a - b)
   const quotersOf = (line = -1) => quoted.flatMap((own, segment) => (own.includes(line) ? segment : []))
@@ -125,6 +127,8 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
       .map(wordsOf)
       .filter(Boolean)
     const sure = clauses.map((clause) => able.filter((segment) => hasMostOf(clause, segment)))
+    // Nor does 人物：林晚, and 字幕：三年后 only does where somebody shows it. Many storyboards leave that out.
+    if (isLabelled(lines[line]!) && !(FILMED_LABEL.test(labelOf(lines[line]!)) && sure.flat().length > 0)) return []
     return { line, able, verbatim, clauses, sure }
   })
   const scenes = quoted.map((own, segment) => {
@@ -149,7 +153,7 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     tellersAt(place: number): number[] {
       const own = tellers.get(place)
       if (own) return own
-      const inScene = telling.filter((line) => sceneOf(line) === sceneOf(place))
+      const inScene = telling.filter((line) => tellers.has(line) && sceneOf(line) === sceneOf(place))
       const beside = [inScene.findLast((line) => line < place) ?? [], inScene.find((line) => line > place) ?? []].flat()
       // By day or by night is how the whole scene is filmed.
       return [...new Set((openings.includes(place) ? inScene : beside).flatMap((line) => tellers.get(line)!))]
