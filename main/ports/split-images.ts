@@ -1,7 +1,7 @@
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 
 /** The images that the author chose to go with a split, as its page sent them. */
-interface SplitImageChoice {
+export interface SplitImageChoice {
   projectId: string
   chapterId: string
   assetKeys: unknown

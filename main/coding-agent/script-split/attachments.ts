@@ -1,3 +1,4 @@
+import type { SplitImageChoice } from '@main/ports/split-images'
 import { isMissing } from '@main/support/missing'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
@@ -17,12 +18,7 @@ export interface ScriptSplitAttachment {
   name: string
 }
 
-export interface AttachmentRequest {
-  projectId: string
-  chapterId: string
-  /** As the page sent them. */
-  assetKeys: unknown
-  assetImageIndexes: unknown
+export interface AttachmentRequest extends SplitImageChoice {
   signal?: AbortSignal
 }
 
